@@ -1,17 +1,20 @@
 // The operations of the management module "Disk" that take time. Their requests are answered when
 // they are over.
 //
-// Shrinking needs the disks for itself, so the machine is paused for it. The work is done on a
-// worker thread, and meanwhile the main thread serves clients, whose cancel must get through.
+// A shrink works in steps, for some of which the guest is stopped. All are done on a worker thread,
+// and meanwhile the main thread serves clients, whose cancel must get through.
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <memory>
+#include <thread>
 #include <utility>
 #include <vector>
 
 #include "devices/disk/diskClass.h"
 #include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/diskSpace.h"
+#include "lib/disklib/jobs/shrink.h"
 #include "lib/disklib/storage/storagePolicy.h"
 #include "lib/disklib/upkeep/diskQueries.h"
 #include "lib/ftConfig/ftConfig.h"
@@ -98,17 +101,21 @@ void DiskSetSharingCallback(void* data, bool stunned) {
 
 // ---- Shrinking ---------------------------------------------------------------------------------
 
+// On the main thread, but for what its worker does while it has one.
 struct ShrinkJob {
-    ZoradRequest request;
+    ZoradRequest request;  // none: the guest has asked for it
     ZoradRequest cancelRequest;
     std::optional<std::string> label;  // none: all disks that can shrink
+    void* progress = nullptr;          // that the user sees, when the guest has asked
 
-    // While the machine is paused:
     std::vector<DiskHandle*> disks;
-    size_t numDone = 0;
+    std::vector<DiskLibError> results;         // of those that are done
+    std::optional<DiskLibShrinkSteps> steps;   // of the next one
+    std::chrono::steady_clock::duration stop;  // how long the guest was stopped last
     bool started = false;
     WorkerGroup* worker = nullptr;
 
+    std::atomic<int> percent = 0;
     std::atomic<bool> cancelled = false;
     DiskLibError error = DISKLIB_SUCCESS;  // the first
 };
@@ -166,12 +173,26 @@ MsgList DescribeShrinkFailure(const ShrinkJob& job) {
     return messages;
 }
 
+void ShowShrinkProgress(void*) {
+    ShrinkJob* const job = shrinkJob.get();
+    if (Msg_LazyProgress(job->progress, true, job->percent)) {
+        job->cancelled = true;
+    }
+}
+
 void AnswerShrink() {
     const std::unique_ptr<ShrinkJob> job = std::move(shrinkJob);
     if (job->started) {
         DiskCatchUpGuestClock();
     }
-    if (DiskLib_Failed(job->error)) {
+    if (!job->request) {
+        Poll_CallbackRemoveRTime(ShowShrinkProgress, nullptr, true);
+        static_cast<void>(Msg_LazyProgressEnd(job->progress));
+        for (size_t i = 0; i < job->results.size(); i++) {
+            DiskReportShrinkFailure(job->disks[i], job->results[i]);
+        }
+        Msg_Post(MsgSeverity::Error);  // why the guest couldn't be stopped
+    } else if (DiskLib_Failed(job->error)) {
         Zorad_ReplyError(job->request, DescribeShrinkFailure(*job));
     } else {
         PublishShrinkable({});
@@ -180,45 +201,146 @@ void AnswerShrink() {
     Zorad_ReplyDone(job->cancelRequest);
 }
 
-void OnShrinkEnded(void*) {
-    Worker_WaitGroup(shrinkJob->worker);  // its thread may just be leaving ShrinkDisks
-    Worker_FreeGroup(std::exchange(shrinkJob->worker, nullptr));
-    Checkpoint_Unstun([](void*, int) { AnswerShrink(); }, nullptr);
-}
-
 bool ReportShrinkProgress(void* data, uint64_t done, uint64_t total) {
     constexpr uint64_t kStepsPerDisk = 1000;
-    const auto* const job = static_cast<ShrinkJob*>(data);
+    auto* const job = static_cast<ShrinkJob*>(data);
     const uint64_t steps = total == 0 ? 0 : std::min(done, total) * kStepsPerDisk / total;
-    Zorad_ReportProgress(job->request, job->numDone * kStepsPerDisk + steps,
-                         job->disks.size() * kStepsPerDisk);
+    const uint64_t allDone = job->results.size() * kStepsPerDisk + steps;
+    const uint64_t all = job->disks.size() * kStepsPerDisk;
+    job->percent = static_cast<int>(allDone * 100 / all);
+    Zorad_ReportProgress(job->request, allDone, all);
     return !job->cancelled;
 }
 
-// On the worker thread.
-void ShrinkDisks(void* data) {
-    auto* const job = static_cast<ShrinkJob*>(data);
-    for (DiskHandle* const disk : job->disks) {
-        const DiskLibError error =
-            job->cancelled ? DISKLIB_CANCELLED : DiskShrinkIdle(disk, {ReportShrinkProgress, job});
-        Log("DISK: Shrinking '%s': %s\n", disk->name.c_str(), DiskLib_Err2String(error));
-        job->error = DiskLib_FirstError(job->error, error);
-        job->numDone++;
+void EndShrinkOfDisk(ShrinkJob* job, DiskLibError error) {
+    job->steps.reset();
+    Log("DISK: Shrinking '%s': %s\n", job->disks[job->results.size()]->name.c_str(),
+        DiskLib_Err2String(error));
+    job->results.push_back(error);
+    job->error = DiskLib_FirstError(job->error, error);
+}
+
+// Without another stop of the guest, so the steps that are left are given up.
+void CancelShrink() {
+    ShrinkJob* const job = shrinkJob.get();
+    while (job->results.size() < job->disks.size()) {
+        EndShrinkOfDisk(job, DISKLIB_CANCELLED);
     }
-    VERIFY(Poll_Callback(PollMaskMainThread, 0, OnShrinkEnded, nullptr, PollRTime, 0, nullptr) ==
+    AnswerShrink();
+}
+
+// ---- The steps: the guest is stopped, a worker advances, the guest runs, a worker works, and so
+// on.
+
+void OnShrinkWorked(void*);
+void OnShrinkAdvanced(void*);
+
+void StartShrinkWorker(WorkerFn work) {
+    shrinkJob->worker = Worker_CreateGroup(1, 0, __func__);
+    Worker_Dispatch(shrinkJob->worker, Worker_NewTag(), work, shrinkJob.get(), nullptr, nullptr);
+}
+
+void EndShrinkWorker() {
+    Worker_WaitGroup(shrinkJob->worker);  // its thread may just be leaving its function
+    Worker_FreeGroup(std::exchange(shrinkJob->worker, nullptr));
+}
+
+void CallOnMainThread(PollCallbackFn function) {
+    VERIFY(Poll_Callback(PollMaskMainThread, 0, function, nullptr, PollRTime, 0, nullptr) ==
            PollSuccess);
+}
+
+// On the worker thread, as the next one.
+void AdvanceShrink(void* data) {
+    auto* const job = static_cast<ShrinkJob*>(data);
+    const auto start = std::chrono::steady_clock::now();
+    bool hasWork = false;
+    while (!hasWork && job->results.size() < job->disks.size()) {
+        const DiskHandle* const disk = job->disks[job->results.size()];
+        if (!job->steps) {
+            job->steps.emplace(disk->diskLib, DiskLibProgressCallback{ReportShrinkProgress, job},
+                               DiskGetShrinkMode(disk), Disk_GetWorkingDir());
+        }
+        hasWork = !job->cancelled && job->steps->Advance();
+        if (!hasWork) {
+            EndShrinkOfDisk(job, job->cancelled ? DISKLIB_CANCELLED : job->steps->Result());
+        }
+    }
+    job->stop = std::chrono::steady_clock::now() - start;
+    CallOnMainThread(OnShrinkAdvanced);
+}
+
+// The guest runs at least half of the time, also when there is nothing to do meanwhile.
+void WorkOnShrink(void* data) {
+    auto* const job = static_cast<ShrinkJob*>(data);
+    const auto end = std::chrono::steady_clock::now() + job->stop;
+    job->steps->Work();
+    while (!job->cancelled && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    CallOnMainThread(OnShrinkWorked);
 }
 
 void OnStunnedForShrink(void*, int result) {
     ShrinkJob* const job = shrinkJob.get();
     if (result < CHECKPOINT_DONE) {
         job->error = DISKLIB_BUSY;
-        return AnswerShrink();
+        return CancelShrink();
     }
-    job->disks = ListShrinkable(job->label);  // one may have gone meanwhile
-    job->started = true;
-    job->worker = Worker_CreateGroup(1, 0, __func__);
-    Worker_Dispatch(job->worker, Worker_NewTag(), ShrinkDisks, job, nullptr, nullptr);
+    if (!job->started) {
+        job->disks = ListShrinkable(job->label);  // one may have gone meanwhile
+        job->started = true;
+    }
+    StartShrinkWorker(AdvanceShrink);
+}
+
+void OnShrinkAdvanced(void*) {
+    EndShrinkWorker();
+    Checkpoint_Unstun(
+        [](void*, int result) {
+            const ShrinkJob& job = *shrinkJob;
+            if (job.results.size() == job.disks.size()) {
+                AnswerShrink();
+            } else if (job.cancelled || result < CHECKPOINT_DONE) {
+                CancelShrink();
+            } else {
+                StartShrinkWorker(WorkOnShrink);
+            }
+        },
+        nullptr);
+}
+
+bool isStunForShrink = false;  // that is being asked for
+
+void StunForShrink() {
+    isStunForShrink = true;
+    CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, OnStunnedForShrink, nullptr);
+    isStunForShrink = false;
+}
+
+void StopGuestForShrink(void*) {
+    constexpr int64_t kRetryUs = 100'000;
+    if (shrinkJob->cancelled) {
+        CancelShrink();
+    } else if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE) {
+        Poll_CallbackRTime(StopGuestForShrink, nullptr, kRetryUs, false, nullptr);
+    } else {
+        StunForShrink();
+    }
+}
+
+void OnShrinkWorked(void*) {
+    EndShrinkWorker();
+    StopGuestForShrink(nullptr);
+}
+
+// Other operations may close the disks or change their chains. A reset doesn't.
+bool GiveWayToStun(CheckpointOperation operation) {
+    if (shrinkJob != nullptr && !isStunForShrink && operation != CHECKPOINT_OPERATION_RESET) {
+        shrinkJob->error = DiskLib_FirstError(shrinkJob->error, DISKLIB_BUSY);
+        DiskClassStopJobs();
+    }
+    return true;
 }
 
 void StartShrink(const ZoradRequest& request, const std::optional<std::string>& label) {
@@ -239,7 +361,7 @@ void StartShrink(const ZoradRequest& request, const std::optional<std::string>& 
     shrinkJob = std::make_unique<ShrinkJob>();
     shrinkJob->request = request;
     shrinkJob->label = label;
-    CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, OnStunnedForShrink, nullptr);
+    StunForShrink();
 }
 
 // ---- Wiping ------------------------------------------------------------------------------------
@@ -542,19 +664,41 @@ void DiskClassShrinkCancel(Device*, const ZoradRequest& request) {
     shrinkJob->cancelled = true;
 }
 
+void DiskClassShrinkForGuest() {
+    constexpr int64_t kProgressUs = 500'000;
+    if (shrinkJob != nullptr || ListShrinkable({}).empty()) {
+        return;
+    }
+    shrinkJob = std::make_unique<ShrinkJob>();
+    shrinkJob->progress = Msg_LazyProgressStart(
+        true, "@&!*@*@(msg.disk.shrinkAllStatus)Shrinking the virtual disks.");
+    Poll_CallbackRTime(ShowShrinkProgress, nullptr, kProgressUs, true, nullptr);
+    StunForShrink();
+}
+
+void DiskClassWatchStuns() { Checkpoint_AddStunNotifier(GiveWayToStun); }
+
 void DiskClassStopJobs() {
-    if (shrinkJob != nullptr && shrinkJob->worker != nullptr) {
-        shrinkJob->cancelled = true;
+    if (shrinkJob == nullptr) {
+        return;
+    }
+    shrinkJob->cancelled = true;
+    if (shrinkJob->worker != nullptr) {
         const DiskLockPause pause(VM_GetLock());  // which the job may need for its I/O
         Worker_WaitGroup(shrinkJob->worker);
     }
+    shrinkJob->steps.reset();
 }
 
 void DiskClassForgetJobs() {
     DiskClassStopJobs();
     if (shrinkJob != nullptr) {
         Worker_FreeGroup(shrinkJob->worker);
-        Poll_CallbackRemove(PollMaskMainThread, 0, OnShrinkEnded, nullptr, PollRTime);
+        for (const PollCallbackFn function : {OnShrinkAdvanced, OnShrinkWorked}) {
+            Poll_CallbackRemove(PollMaskMainThread, 0, function, nullptr, PollRTime);
+        }
+        Poll_CallbackRemoveRTime(StopGuestForShrink, nullptr, false);
+        Poll_CallbackRemoveRTime(ShowShrinkProgress, nullptr, true);
         shrinkJob.reset();
     }
     EndWipe();

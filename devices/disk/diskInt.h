@@ -8,6 +8,7 @@
 
 #include "devices/disk/disk.h"
 #include "lib/disklib/diskLib.h"
+#include "lib/disklib/extent.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/lock/userLock.h"
 
@@ -68,13 +69,18 @@ std::string DiskGetModeName(DiskMode mode);  // localised
 // For the disk library's jobs: show how far they are, and go on unless the user cancels.
 bool DiskProgress(void*, uint64_t done, uint64_t total);
 bool DiskProgressCancellable(void*, uint64_t done, uint64_t total);
-// Shrinks the disk, which takes no requests, as its settings say. Any thread.
-[[nodiscard]] DiskLibError DiskShrinkIdle(DiskHandle* disk, DiskLibProgressCallback progress);
+DiskShrinkMode DiskGetShrinkMode(const DiskHandle* disk);
+// Tells the user, unless it has succeeded.
+void DiskReportShrinkFailure(const DiskHandle* disk, DiskLibError error);
 // The guest was paused for a while: its tools set its clock, if the settings say so.
 void DiskCatchUpGuestClock();
 
 // ---- diskClassJobs.cc ----
 
+// Shrinks all disks that can shrink, while the guest runs but for short stops. The user hears of
+// failures.
+void DiskClassShrinkForGuest();
+void DiskClassWatchStuns();  // at each power-on: a shrink gives way to other operations
 // Cancels what runs on worker threads, and waits for its end: before a disk powers off.
 void DiskClassStopJobs();
 void DiskClassForgetJobs();  // the machine has powered off

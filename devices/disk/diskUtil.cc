@@ -105,28 +105,6 @@ class GuestPause {
     static constexpr uint64_t kPollUs = 200;
 };
 
-DiskShrinkMode GetShrinkMode(const std::string& name) {
-    const std::string mode = *ConfigDB_GetString("default", "%s.shrinkMode", name.c_str());
-    return mode == "inPlace" ? SHRINK_IN_PLACE : mode == "copy" ? SHRINK_COPY : SHRINK_DEFAULT;
-}
-
-void ReportShrinkFailure(const DiskHandle* disk, DiskLibError error) {
-    if (error == DISKLIB_CANCELLED) {
-        Log("User canceled shrink operation\n");
-    } else if (error == DISKLIB_CANTSHRINK) {
-        Msg_AppendAndPost(MsgSeverity::Error,
-                          "@&!*@*@(msg.Shrink.CantShrink)%s cannot shrink the virtual disk '%s' "
-                          "because a snapshot was taken while %s was preparing to shrink the disk. "
-                          "To shrink the disk, suspend or power off the virtual machine, remove "
-                          "the snapshot, then shrink the virtual disk.",
-                          ProductState_GetName(), disk->name.c_str(), ProductState_GetName());
-    } else if (DiskLib_Failed(error)) {
-        Msg_AppendAndPost(MsgSeverity::Error,
-                          "@&!*@*@(msg.Shrink.ShrinkFailed)Failed to shrink \"%s\": %s.\n",
-                          disk->fileName.c_str(), DiskLib_Err2String(error));
-    }
-}
-
 template <typename Function>
 void ForEachOpenHardDisk(Function function) {
     Disk_ForEach([&](DiskHandle* disk) {
@@ -173,13 +151,12 @@ bool ShrinkAll(void*, const GuestRpcChannelInfo&, std::string_view arguments, st
     if (!HasNoArgument(arguments, reply)) {
         return false;
     }
-    // All virtual CPUs must stop for it, which that of the caller can't while it waits here. The
-    // user hears of a failure.
-    if (QEV_GetCurrentVCPU() >= 0) {
-        return Poll_CallbackRTime([](void*) { ShrinkOpenDisks(); }, nullptr, 0, false, nullptr) ==
-               PollSuccess;
+    if (!MonitorLoop_VCPUsRunning()) {
+        return ShrinkOpenDisks();
     }
-    return ShrinkOpenDisks();
+    // The guest, which has asked, runs on.
+    return Poll_CallbackRTime([](void*) { DiskClassShrinkForGuest(); }, nullptr, 0, false,
+                              nullptr) == PollSuccess;
 }
 
 bool DiskBackdoor() {
@@ -239,8 +216,26 @@ bool DiskProgressCancellable(void*, uint64_t done, uint64_t total) {
     return !Msg_Progress(total == 0 ? 100 : static_cast<int>(done * 100 / total), true);
 }
 
-DiskLibError DiskShrinkIdle(DiskHandle* disk, DiskLibProgressCallback progress) {
-    return DiskLib_Shrink(disk->diskLib, progress, GetShrinkMode(disk->name), Disk_GetWorkingDir());
+DiskShrinkMode DiskGetShrinkMode(const DiskHandle* disk) {
+    const std::string mode = *ConfigDB_GetString("default", "%s.shrinkMode", disk->name.c_str());
+    return mode == "inPlace" ? SHRINK_IN_PLACE : mode == "copy" ? SHRINK_COPY : SHRINK_DEFAULT;
+}
+
+void DiskReportShrinkFailure(const DiskHandle* disk, DiskLibError error) {
+    if (error == DISKLIB_CANCELLED) {
+        Log("User canceled shrink operation\n");
+    } else if (error == DISKLIB_CANTSHRINK) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.Shrink.CantShrink)%s cannot shrink the virtual disk '%s' "
+                          "because a snapshot was taken while %s was preparing to shrink the disk. "
+                          "To shrink the disk, suspend or power off the virtual machine, remove "
+                          "the snapshot, then shrink the virtual disk.",
+                          ProductState_GetName(), disk->name.c_str(), ProductState_GetName());
+    } else if (DiskLib_Failed(error)) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.Shrink.ShrinkFailed)Failed to shrink \"%s\": %s.\n",
+                          disk->fileName.c_str(), DiskLib_Err2String(error));
+    }
 }
 
 void DiskCatchUpGuestClock() {
@@ -257,10 +252,11 @@ DiskLibError Disk_Shrink(DiskHandle* disk) {
         const DiskLockPause vmLockPause(VM_GetLock());
         Msg_Progress(-1, true, "@&!*@*@(msg.disk.shrinkStatus)Shrinking disk '%s'.",
                      disk->fileName.c_str());
-        error = DiskShrinkIdle(disk, {DiskProgressCancellable});
+        error = DiskLib_Shrink(disk->diskLib, {DiskProgressCancellable}, DiskGetShrinkMode(disk),
+                               Disk_GetWorkingDir());
         Msg_Progress(101, true);
     }
-    ReportShrinkFailure(disk, error);
+    DiskReportShrinkFailure(disk, error);
     return error;
 }
 

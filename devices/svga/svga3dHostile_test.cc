@@ -834,13 +834,19 @@ class HostileToGL : public Hostile {
             uint32_t& count = (*words)[i];
             count = id >= kFirstDraw && id <= kLastDraw ? count % 512 : count;
         }
-        constexpr uint32_t kDrawWithDecls = 1063, kSetDivisors = 1140;
+        constexpr uint32_t kDrawWithDecls = 1063, kSetDivisors = 1140, kDrawPlain = 1141;
         constexpr uint32_t kFlags = 0xC0000000;  // of a divisor, above its count
         size_t divisor = words->size();
         if (id == kSetDivisors) {
             divisor = 2;
+        } else if (id == kDrawPlain && words->size() > 1) {
+            (*words)[1] %= 512;
         } else if (id == kDrawWithDecls && words->size() > 3) {
-            divisor = 3 + size_t{(*words)[1]} * 9 + size_t{(*words)[2]} * 7;
+            const size_t ranges = 3 + size_t{(*words)[1]} * 9;
+            divisor = ranges + size_t{(*words)[2]} * 7;
+            for (size_t i = ranges + 1; i < std::min(divisor, words->size()); i += 7) {
+                (*words)[i] %= 512;  // primitives
+            }
         }
         for (; divisor < words->size(); divisor++) {
             (*words)[divisor] &= kFlags | 511;

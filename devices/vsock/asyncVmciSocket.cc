@@ -209,6 +209,9 @@ AsyncSocketError Send(AsyncSocket* asock, const void* buffer, int length, AsyncS
                       void* clientData) {
     AsyncVmciSocket* const sock = Get(asock);
     if (buffer == nullptr || length <= 0) {
+        AsyncSocketLog(asock, LOG_LEVEL_WARNING,
+                       "Send called with invalid arguments! asynchSock: %p buffer: %p length: %d\n",
+                       static_cast<void*>(asock), buffer, length);
         return ASOCKERR_INVALID;
     }
     if (sock->state != AsyncSocketConnected) {
@@ -308,6 +311,15 @@ AsyncVmciSocket* NewSocket(VSockRef socket, const AsyncSocketPollParams& poll,
     return sock;
 }
 
+VSockRef Create(int* error) {
+    VSockRef socket;
+    *error = VSockSocket_Create(VSockType::Stream, &socket);
+    if (*error != 0) {
+        Warning("VSOCKET: Failed to create socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
+    }
+    return socket;
+}
+
 // ---- Checkpoint --------------------------------------------------------------------------------
 
 void Save(CheckpointState* state, int index, AsyncVmciSocket* sock) {
@@ -368,11 +380,20 @@ bool RestoreBytes(CheckpointState* state, CheckpointItem lengthItem, CheckpointI
 AsyncSocket* AsyncSocketQEV_Listen(uint32_t port, AsyncSocketConnectFn accept, void* clientData,
                                    const AsyncSocketPollParams* poll, int* error) {
     const RecLockScope lock(Device_GetDefaultLock());
-    VSockRef socket;
-    *error = VSockSocket_Listen(port, kBacklog, &socket);
+    VSockRef socket = Create(error);
+    if (socket == nullptr) {
+        return nullptr;
+    }
+    *error = port == kVMCINoId ? EINVAL : VSockSocket_Bind(socket, port);
+    if (*error != 0) {
+        Warning("VSOCKET: Failed to bind socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
+        return nullptr;
+    }
+    *error = VSockSocket_Listen(socket, kBacklog);
     if (*error != 0) {
         Warning("VSOCKET: Failed to listen on socket: %s (%d)\n", Err_ErrnoToString(*error),
                 *error);
+        VSockSocket_Release(socket);
         return nullptr;
     }
     AsyncVmciSocket* const sock = NewSocket(
@@ -385,10 +406,14 @@ AsyncSocket* AsyncSocketQEV_Listen(uint32_t port, AsyncSocketConnectFn accept, v
 AsyncSocket* AsyncSocketQEV_Connect(uint32_t port, AsyncSocketConnectFn connected, void* clientData,
                                     const AsyncSocketPollParams* poll, int* error) {
     const RecLockScope lock(Device_GetDefaultLock());
-    VSockRef socket;
-    *error = VSockSocket_Connect(port, &socket);
+    VSockRef socket = Create(error);
+    if (socket == nullptr) {
+        return nullptr;
+    }
+    *error = VSockSocket_Connect(socket, port);
     if (*error != 0) {
         Warning("VSOCKET: Failed to connect socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
+        VSockSocket_Release(socket);
         return nullptr;
     }
     AsyncVmciSocket* const sock =
@@ -417,8 +442,13 @@ bool AsyncSocketQEV_Checkpoint(AsyncSocket** asock, AsyncSocketConnectFn accept,
     }
     VSockRef socket = FindRestored(localPort, remotePort, isConnected);
     if (socket == nullptr) {
-        Log("VSOCKET: Failed to find %s vSocket on restore (local: %u, remote: %u).\n",
-            isConnected ? "connected" : "listening", localPort, remotePort);
+        if (isConnected) {
+            Log("Failed to find connected vSocket on restore (local: %u:%u, remote: %u:%u).\n",
+                kVMCIHostContext, localPort, VMCIDevice_GetContextId(), remotePort);
+        } else {
+            Log("Failed to find listening vSocket on restore (local: %u:%u).\n", kVMCIHostContext,
+                localPort);
+        }
         return false;
     }
     AsyncVmciSocket* const sock = NewSocket(

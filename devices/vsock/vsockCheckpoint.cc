@@ -127,10 +127,11 @@ bool VSockCheckpoint_SaveRestore(CheckpointState* state) {
     auto count = static_cast<uint32_t>(sockets.size());
     if (!Checkpoint_IsRestoring()) {
         // Listeners come first: connections that are being made look for theirs.
-        // Nobody would take up what the process itself is connecting.
+        // Nobody would take up what the process itself is connecting, or has only given a port.
         std::list<VSockRef> ordered = sockets;
         std::erase_if(ordered, [](const VSockRef& socket) {
-            return socket->state == VSockState::Connecting && socket->listener == nullptr;
+            return socket->state == VSockState::Unconnected ||
+                   (socket->state == VSockState::Connecting && socket->listener == nullptr);
         });
         count = static_cast<uint32_t>(ordered.size());
         ordered.sort([](const VSockRef& a, const VSockRef& b) {

@@ -9,10 +9,14 @@ namespace {
 
 constexpr uint64_t kWindowStep = 4096;
 
-// What the peer doesn't hear of now it hears of with the next read or write.
+// What the peer doesn't hear of now it hears of with the next read or write. Each direction ends by
+// itself: a peer that reads no more can still wait for room.
 bool Send(const VSockSocket& socket, VSockPacketType type, VSockQueuePlace place = {}) {
-    const bool isNeeded = (socket.peerShutdown & VSOCK_SHUTDOWN_RECEIVE) == 0 &&
-                          (socket.shutdown & VSOCK_SHUTDOWN_SEND) == 0;
+    const bool isOfOurData = type == VSOCK_PACKET_WROTE || type == VSOCK_PACKET_WAITING_WRITE;
+    const uint32_t sender = isOfOurData ? socket.shutdown : socket.peerShutdown;
+    const uint32_t reader = isOfOurData ? socket.peerShutdown : socket.shutdown;
+    const bool isNeeded =
+        (sender & VSOCK_SHUTDOWN_SEND) == 0 && (reader & VSOCK_SHUTDOWN_RECEIVE) == 0;
     return !isNeeded ||
            VSockSendPacket(socket, {.type = type, .argument = {place.generation, place.offset}});
 }

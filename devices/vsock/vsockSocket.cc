@@ -17,15 +17,12 @@ constexpr uint32_t kProcessResource = 15;  // where the guest's control packets 
 constexpr uint32_t kGuestResource = 1;
 constexpr size_t kPacketSize = 32;
 constexpr uint8_t kVersion = 1;
-constexpr uint64_t kMinQueueSize = 128;
-constexpr uint64_t kMaxQueueSize = 262'144;  // and that of guests without a wish that can be met
-constexpr auto kHandshakeTime = std::chrono::milliseconds(2000);
 constexpr uint16_t kQueueStateProtocol = 0x1;
 
 VMCIHandle endpoint = kVMCINoHandle;
 uint32_t detachSubscription = 0;
-std::list<VSockRef> sockets;
-bool isWatching = false;  // for connections that take too long
+std::list<VSockRef> sockets;  // streams with a port
+bool isWatching = false;      // for connections that take too long
 
 // ---- Packets -----------------------------------------------------------------------------------
 
@@ -102,6 +99,19 @@ VSockRef FindConnection(uint32_t port, VSockAddress remote) {
     return socket == sockets.end() ? nullptr : *socket;
 }
 
+bool IsAllowedSize(const VSockSocket& socket, uint64_t size) {
+    return size >= socket.options.minQueueSize && size <= socket.options.maxQueueSize;
+}
+
+void SetDeadline(VSockSocket* socket) {
+    socket->deadline = Clock::now() + std::chrono::milliseconds(socket->options.connectTimeoutMs);
+}
+
+// A listener without one comes from a checkpoint.
+bool HasOwner(const VSockRef& socket) {
+    return socket->state == VSockState::Listening && socket->onEvent != nullptr;
+}
+
 size_t CountPending(const VSockSocket* listener) {
     return std::ranges::count_if(sockets,
                                  [=](const VSockRef& item) { return item->listener == listener; });
@@ -141,9 +151,10 @@ void AcceptRequest(const VSockRef& listener, VSockAddress local, VSockAddress re
     socket->state = VSockState::Connecting;
     socket->local = local;
     socket->remote = remote;
-    socket->queueSize = wish < kMinQueueSize || wish > kMaxQueueSize ? kMaxQueueSize : wish;
+    socket->options = listener->options;
+    socket->queueSize = IsAllowedSize(*listener, wish) ? wish : listener->queueSize;
     socket->listener = listener.get();
-    socket->deadline = Clock::now() + kHandshakeTime;
+    SetDeadline(socket.get());
     VSockNotify_Init(socket.get(),
                      isNewer ? VSockNotifyKind::QueueState : VSockNotifyKind::Packets);
     if (VSockSendPacket(*socket,
@@ -206,8 +217,7 @@ void OfferQueues(const VSockRef& socket, const VSockPacket& packet) {
     const bool isNewer = packet.type == VSOCK_PACKET_NEGOTIATE2;
     const uint64_t size = packet.argument[0];
     if (socket->offered != kVMCINoHandle || isNewer == socket->triesOlder ||
-        (isNewer && packet.protocols != kQueueStateProtocol) || size < kMinQueueSize ||
-        size > kMaxQueueSize) {
+        (isNewer && packet.protocols != kQueueStateProtocol) || !IsAllowedSize(*socket, size)) {
         ResetPeer(*socket);
         return GiveUp(socket, EINVAL);
     }
@@ -361,6 +371,7 @@ void VSock_Stop() {
     }
     VMCIDevice_DestroyDatagramHandle(std::exchange(endpoint, kVMCINoHandle));
     VMCIDevice_UnsubscribeEvent(detachSubscription);
+    VSockReleaseAllDatagrams();
     for (const VSockRef& socket : std::list(sockets)) {
         Drop(socket);
     }
@@ -399,47 +410,90 @@ void VSockDropOrphans() {
     }
 }
 
-int VSockSocket_Listen(uint32_t port, uint32_t backlog, VSockRef* socket) {
+int VSockSocket_Create(VSockType type, VSockRef* socket) {
     if (endpoint == kVMCINoHandle) {
         return ENETUNREACH;
     }
-    if (port == kVMCINoId) {
-        return EINVAL;
-    }
-    if (const VSockRef listener = FindListener(port)) {
-        if (listener->onEvent != nullptr) {
-            return EADDRINUSE;
-        }
-        *socket = listener;  // from a checkpoint
-        return 0;
-    }
     *socket = std::make_shared<VSockSocket>();
-    (*socket)->state = VSockState::Listening;
-    (*socket)->local = {kVMCIHostContext, port};
-    (*socket)->backlog = backlog;
-    sockets.push_back(*socket);
+    (*socket)->type = type;
     return 0;
 }
 
-int VSockSocket_Connect(uint32_t port, VSockRef* socket) {
+int VSockSocket_Bind(const VSockRef& socket, uint32_t port) {
     if (endpoint == kVMCINoHandle) {
         return ENETUNREACH;
     }
+    if (socket->local.port != kVMCINoId || socket->state == VSockState::Closed) {
+        return EINVAL;
+    }
+    if (socket->type == VSockType::Datagram) {
+        return VSockBindDatagrams(socket, port);
+    }
+    const bool isTaken = std::ranges::any_of(sockets, [=](const VSockRef& item) {
+        return item->local.port == port &&
+               (item->state == VSockState::Unconnected || HasOwner(item));
+    });
+    if (port != kVMCINoId && isTaken) {
+        return EADDRINUSE;
+    }
+    socket->local = {kVMCIHostContext, port == kVMCINoId ? NewPort() : port};
+    sockets.push_back(socket);
+    return 0;
+}
+
+int VSockSocket_Listen(const VSockRef& socket, uint32_t backlog) {
+    if (socket->type == VSockType::Datagram) {
+        return EOPNOTSUPP;
+    }
+    if (socket->local.port == kVMCINoId ||
+        (socket->state != VSockState::Unconnected && socket->state != VSockState::Listening)) {
+        return EINVAL;
+    }
+    socket->backlog = backlog;
+    if (socket->state == VSockState::Unconnected) {
+        if (const VSockRef restored = FindListener(socket->local.port)) {
+            if (HasOwner(restored)) {
+                return EADDRINUSE;
+            }
+            for (const VSockRef& item : sockets) {
+                if (item->listener == restored.get()) {
+                    item->listener = socket.get();
+                }
+            }
+            socket->accepted = std::move(restored->accepted);
+            Drop(restored);
+        }
+    }
+    socket->state = VSockState::Listening;
+    return 0;
+}
+
+int VSockSocket_Connect(const VSockRef& socket, uint32_t port) {
     if (port == kVMCINoId) {
         return EINVAL;
     }
-    const auto made = std::make_shared<VSockSocket>();
-    made->state = VSockState::Connecting;
-    made->local = {kVMCIHostContext, NewPort()};
-    made->remote = {VMCIDevice_GetContextId(), port};
-    made->queueSize = kMaxQueueSize;
-    made->deadline = Clock::now() + kHandshakeTime;
-    if (!SendRequest(*made)) {
+    const VSockAddress remote = {VMCIDevice_GetContextId(), port};
+    if (socket->type == VSockType::Datagram && socket->state != VSockState::Closed) {
+        socket->remote = remote;
+        socket->state = VSockState::Connected;
+        return 0;
+    }
+    if (socket->state != VSockState::Unconnected) {
+        return socket->state == VSockState::Connected ? EISCONN : EALREADY;
+    }
+    if (socket->local.port == kVMCINoId) {
+        if (const int error = VSockSocket_Bind(socket, kVMCINoId)) {
+            return error;
+        }
+    }
+    socket->remote = remote;
+    if (!SendRequest(*socket)) {
+        socket->remote = {};
         return ENOBUFS;
     }
-    sockets.push_back(made);
+    socket->state = VSockState::Connecting;
+    SetDeadline(socket.get());
     VSockWatchDeadlines();
-    *socket = made;
     return 0;
 }
 
@@ -452,6 +506,31 @@ int VSockSocket_Accept(VSockSocket* listener, VSockRef* socket) {
     return 0;
 }
 
+int VSockSocket_GetLocalAddress(const VSockSocket& socket, VSockAddress* address) {
+    *address = socket.local;
+    return socket.local.port == kVMCINoId ? EINVAL : 0;
+}
+
+int VSockSocket_GetPeerAddress(const VSockSocket& socket, VSockAddress* address) {
+    *address = socket.remote;
+    return socket.state == VSockState::Connected ? 0 : ENOTCONN;
+}
+
+int VSockSocket_Shutdown(VSockSocket* socket, uint32_t what) {
+    if (what == 0 || (what & ~(VSOCK_SHUTDOWN_RECEIVE | VSOCK_SHUTDOWN_SEND)) != 0) {
+        return EINVAL;
+    }
+    if (socket->state != VSockState::Connected) {
+        return ENOTCONN;
+    }
+    if (socket->type == VSockType::Stream && socket->queuePair != nullptr &&
+        !VSockSendPacket(*socket, {.type = VSOCK_PACKET_SHUTDOWN, .argument = {what}})) {
+        return ENOBUFS;
+    }
+    socket->shutdown |= what;
+    return 0;
+}
+
 void VSockSocket_SetEventCallback(VSockSocket* socket, VSockEventFn onEvent, void* data) {
     socket->onEvent = onEvent;
     socket->data = data;
@@ -459,6 +538,9 @@ void VSockSocket_SetEventCallback(VSockSocket* socket, VSockEventFn onEvent, voi
 
 void VSockSocket_Release(const VSockRef& socket) {
     socket->onEvent = nullptr;
+    if (socket->type == VSockType::Datagram) {
+        return VSockReleaseDatagrams(socket);
+    }
     if (socket->state == VSockState::Listening) {
         for (const VSockRef& item : std::list(sockets)) {
             if (item->listener == socket.get()) {
@@ -481,6 +563,9 @@ void VSockSocket_Release(const VSockRef& socket) {
 int64_t VSockSocket_Recv(VSockSocket* socket, std::span<uint8_t> buffer) {
     if (buffer.empty()) {
         return 0;
+    }
+    if ((socket->shutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
+        return -EPIPE;
     }
     if (socket->restRead < socket->rest.size()) {
         const size_t length = std::min(buffer.size(), socket->rest.size() - socket->restRead);
@@ -513,7 +598,8 @@ int64_t VSockSocket_Recv(VSockSocket* socket, std::span<uint8_t> buffer) {
 }
 
 int64_t VSockSocket_Send(VSockSocket* socket, std::span<const uint8_t> data) {
-    if (socket->queuePair == nullptr || (socket->peerShutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
+    if (socket->queuePair == nullptr || (socket->shutdown & VSOCK_SHUTDOWN_SEND) != 0 ||
+        (socket->peerShutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
         return -EPIPE;
     }
     uint64_t tail;

@@ -92,9 +92,11 @@ class VSock : public pciGuest::Guest {
     static VSockRef Listen(uint32_t backlog = 5) {
         const RecLockScope lock(Device_GetDefaultLock());
         VSockRef listener;
-        EXPECT_EQ(VSockSocket_Listen(kPort, backlog, &listener), 0);
+        EXPECT_EQ(VSockSocket_Create(VSockType::Stream, &listener), 0);
         VSockSocket_SetEventCallback(
             listener.get(), [](void*, uint32_t) {}, nullptr);
+        EXPECT_EQ(VSockSocket_Bind(listener, kPort), 0);
+        EXPECT_EQ(VSockSocket_Listen(listener, backlog), 0);
         return listener;
     }
     static VSockRef Accept(const VSockRef& listener) {
@@ -184,6 +186,34 @@ TEST_F(VSock, WakesTheGuest) {
     }
 }
 
+// Either side ends one direction; the guest is still woken in the other.
+TEST_F(VSock, EndsOneDirection) {
+    const VSockRef listener = Listen();
+    for (const bool byGuest : {false, true}) {
+        SCOPED_TRACE(byGuest);
+        const uint32_t port = kGuestPort + (byGuest ? 1 : 0);
+        Send(VSOCK_PACKET_REQUEST2, kSize, 1, port);
+        Send(VSOCK_PACKET_OFFER, Alloc(byGuest ? 1 : 2), 0, port);
+        const RecLockScope lock(Device_GetDefaultLock());
+        const VSockRef socket = Accept(listener);
+        ASSERT_NE(socket, nullptr);
+        VMCIQueuePair guest = GuestEnd(socket);
+        Take();
+        if (byGuest) {
+            Send(VSOCK_PACKET_SHUTDOWN, VSOCK_SHUTDOWN_RECEIVE, 0, port);
+        } else {
+            EXPECT_EQ(VSockSocket_Shutdown(socket.get(), 4), EINVAL);
+            EXPECT_EQ(VSockSocket_Shutdown(socket.get(), VSOCK_SHUTDOWN_SEND), 0);
+            EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_SHUTDOWN));
+        }
+        Bytes data(kSize);
+        EXPECT_EQ(VSockSocket_Send(socket.get(), data), -EPIPE);
+        EXPECT_EQ(VMCIQueuePair_Enqueue(&guest, data), static_cast<int64_t>(kSize - 1));
+        EXPECT_EQ(VSockSocket_Recv(socket.get(), data), static_cast<int64_t>(kSize - 1));
+        EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_READ));
+    }
+}
+
 TEST_F(VSock, KeepsWhatTheGuestSentBeforeItLeft) {
     const VSockRef listener = Listen();
     Send(VSOCK_PACKET_REQUEST2, kSize, 1);
@@ -249,7 +279,8 @@ TEST_F(VSock, ConnectsToTheGuest) {
         VSockRef socket;
         {
             const RecLockScope lock(Device_GetDefaultLock());
-            ASSERT_EQ(VSockSocket_Connect(kGuestPort, &socket), 0);
+            ASSERT_EQ(VSockSocket_Create(VSockType::Stream, &socket), 0);
+            ASSERT_EQ(VSockSocket_Connect(socket, kGuestPort), 0);
             VSockSocket_SetEventCallback(
                 socket.get(), [](void*, uint32_t event) { events |= event; }, nullptr);
         }
@@ -288,6 +319,9 @@ TEST_F(VSock, OutlivesAnyGuest) {
 
     const VSockRef listener = Listen(kPairs);
     std::vector<VSockRef> sockets;
+    VSockRef datagrams;
+    ASSERT_EQ(VSockSocket_Create(VSockType::Datagram, &datagrams), 0);
+    ASSERT_EQ(VSockSocket_Bind(datagrams, kVMCINoId), 0);
     uint32_t numConnected = 0;
     for (uint32_t i = 0; i < kRounds; ++i) {
         const VSockRef some = sockets.empty() ? listener : sockets[below(sockets.size())];
@@ -310,10 +344,18 @@ TEST_F(VSock, OutlivesAnyGuest) {
                  static_cast<uint16_t>(below(4)), kGuestPort + below(4), some->local.port);
         }
         const RecLockScope lock(Device_GetDefaultLock());
+        EXPECT_LE(datagrams->receivedBytes, datagrams->options.receiveBuffer);
+        if (below(200) == 0) {
+            VSockAddress source;
+            while (VSockSocket_RecvFrom(datagrams.get(), data, VSockTake::Remove, &source) !=
+                   -EAGAIN) {
+            }
+        }
         if (action == 9 && sockets.size() < kPairs) {
             VSockRef socket = Accept(listener);
             if (socket == nullptr) {
-                EXPECT_EQ(VSockSocket_Connect(kGuestPort + below(4), &socket), 0);
+                EXPECT_EQ(VSockSocket_Create(VSockType::Stream, &socket), 0);
+                EXPECT_EQ(VSockSocket_Connect(socket, kGuestPort + below(4)), 0);
             }
             sockets.push_back(std::move(socket));
         } else if (action >= 10 && some != listener) {
@@ -359,6 +401,135 @@ TEST_F(VSock, SurvivesASuspend) {
     Send(VSOCK_PACKET_OFFER, Alloc(2), 0, kGuestPort + 1);
     EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_ATTACH));
     EXPECT_NE(Accept(listener), nullptr);
+}
+
+TEST_F(VSock, HasOneResourceForDatagrams) {
+    const RecLockScope lock(Device_GetDefaultLock());
+    VSockRef first;
+    VSockRef second;
+    ASSERT_EQ(VSockSocket_Create(VSockType::Datagram, &first), 0);
+    ASSERT_EQ(VSockSocket_Create(VSockType::Datagram, &second), 0);
+    EXPECT_EQ(VSockSocket_Bind(first, kVMCINoId), 0);
+    const struct {
+        uint32_t port;
+        int error;
+    } cases[] = {{kVMCINoId, EADDRNOTAVAIL},
+                 {first->local.port, EADDRINUSE},
+                 {15, EADDRINUSE},
+                 {VMCI_RESOURCE_CONTEXT_ID, EADDRNOTAVAIL},
+                 {VMCI_NUM_RESOURCES, EADDRNOTAVAIL}};
+    for (const auto& test : cases) {
+        EXPECT_EQ(VSockSocket_Bind(second, test.port), test.error) << test.port;
+    }
+    EXPECT_EQ(VSockSocket_SendTo(second, kGuestPort, {}), EADDRNOTAVAIL);
+    VSockSocket_Release(first);
+    EXPECT_EQ(VSockSocket_SendTo(first, kGuestPort, {}), EPIPE);
+    EXPECT_EQ(VSockSocket_Bind(second, kVMCINoId), 0);
+}
+
+TEST_F(VSock, MovesDatagrams) {
+    const RecLockScope lock(Device_GetDefaultLock());
+    VSockRef socket;
+    ASSERT_EQ(VSockSocket_Create(VSockType::Datagram, &socket), 0);
+    EXPECT_EQ(VSockSocket_SendTo(socket, kVMCINoId, {}), ENOTCONN);
+    ASSERT_EQ(VSockSocket_Connect(socket, kGuestPort), 0);
+    const Bytes sent = {1, 2, 3};
+    ASSERT_EQ(VSockSocket_SendTo(socket, kVMCINoId, sent), 0);
+    const VMCIMessage message = VMCIDecode(vmciCurrentDevice->pending.back());
+    EXPECT_EQ(message.destination, (VMCIHandle{kContext, kGuestPort}));
+    EXPECT_EQ(message.source, (VMCIHandle{kVMCIHostContext, socket->local.port}));
+    EXPECT_THAT(message.payload, testing::ElementsAreArray(sent));
+    EXPECT_EQ(VSockSocket_SendTo(socket, kGuestPort, Bytes(kVSockMaxDatagram + 1)), EMSGSIZE);
+
+    Bytes buffer(2);
+    VSockAddress source;
+    const auto take = [&](VSockTake how) {
+        return VSockSocket_RecvFrom(socket.get(), buffer, how, &source);
+    };
+    EXPECT_EQ(take(VSockTake::Remove), -EAGAIN);
+    EXPECT_EQ(Ask(socket->local.port, sent), VMCI_SUCCESS);
+    EXPECT_EQ(Ask(socket->local.port, {}), VMCI_SUCCESS);
+    EXPECT_EQ(VSockSocket_Poll(socket.get(), VSOCK_READY_READ), VSOCK_READY_READ);
+    EXPECT_EQ(take(VSockTake::Peek), -EMSGSIZE);
+    EXPECT_EQ(take(VSockTake::Remove), -EMSGSIZE);
+    EXPECT_THAT(buffer, ElementsAre(1, 2));
+    EXPECT_EQ(source, (VSockAddress{kContext, kVSockGuestResource}));
+    EXPECT_EQ(take(VSockTake::Remove), 0);
+    EXPECT_EQ(take(VSockTake::Remove), -EAGAIN);
+
+    // A guest can't fill the process's memory, not even with nothing.
+    uint32_t taken = 0;
+    while (taken < 10'000 && Ask(socket->local.port, {}) == VMCI_SUCCESS) {
+        ++taken;
+    }
+    EXPECT_EQ(taken, socket->options.receiveBuffer / kVMCIDatagramHeader);
+    while (take(VSockTake::Remove) == 0) {
+    }
+    EXPECT_EQ(Ask(socket->local.port, Bytes(kVSockMaxDatagram)), VMCI_SUCCESS);
+    EXPECT_EQ(Ask(socket->local.port, {}), VMCI_ERROR_NO_RESOURCES);
+}
+
+TEST_F(VSock, KeepsOptions) {
+    const auto bytes = [](uint64_t number, size_t width) {
+        Bytes value(sizeof number);
+        StoreLittleEndian(value.data(), number);
+        value.resize(width);
+        return value;
+    };
+    constexpr auto kStream = VSockLevel::Stream;
+    constexpr auto kSocket = VSockLevel::Socket;
+    const struct {
+        VSockType type;
+        VSockLevel level;
+        uint32_t option;
+        size_t width;
+        uint64_t set;
+        int error;
+        uint64_t get;
+    } cases[] = {
+        {VSockType::Stream, kStream, VSOCK_STREAM_QUEUE_SIZE, 8, 1 << 20, 0, 1 << 20},
+        {VSockType::Stream, kStream, VSOCK_STREAM_QUEUE_SIZE, 8, 0, EINVAL, 262'144},
+        {VSockType::Stream, kStream, VSOCK_STREAM_QUEUE_SIZE, 4, 4096, EINVAL, 0},
+        {VSockType::Stream, kStream, VSOCK_STREAM_CONNECT_TIMEOUT, 4, 50, 0, 50},
+        {VSockType::Datagram, kStream, VSOCK_STREAM_CONNECT_TIMEOUT, 4, 50, ENOPROTOOPT, 0},
+        {VSockType::Stream, kSocket, VSOCK_SOCKET_RECEIVE_BUFFER, 4, 1, 0, 1},
+        {VSockType::Datagram, kSocket, VSOCK_SOCKET_RECEIVE_BUFFER, 4, 1, 0, 128},
+        {VSockType::Datagram, kSocket, VSOCK_SOCKET_RECEIVE_BUFFER, 4, ~0u, 0, 131'072},
+        {VSockType::Datagram, kSocket, VSOCK_SOCKET_TYPE, 4, 1, ENOPROTOOPT, 2},
+        {VSockType::Stream, kSocket, 99, 4, 1, ENOPROTOOPT, 0},
+    };
+    const RecLockScope lock(Device_GetDefaultLock());
+    for (const auto& test : cases) {
+        SCOPED_TRACE(std::to_string(test.option) + " = " + std::to_string(test.set));
+        VSockRef socket;
+        ASSERT_EQ(VSockSocket_Create(test.type, &socket), 0);
+        EXPECT_EQ(VSockSocket_SetOption(socket.get(), test.level, test.option,
+                                        bytes(test.set, test.width)),
+                  test.error);
+        Bytes value(test.width);
+        if (VSockSocket_GetOption(socket.get(), test.level, test.option, value) == 0) {
+            EXPECT_EQ(value, bytes(test.get, test.width));
+        } else {
+            EXPECT_EQ(test.get, 0u);
+        }
+    }
+}
+
+// The guest asks for more than the listener allows, and gets what the listener wants.
+TEST_F(VSock, ListenersSetTheSizeOfQueues) {
+    const VSockRef listener = Listen();
+    const uint64_t most = kSize;
+    EXPECT_EQ(
+        VSockSocket_SetOption(listener.get(), VSockLevel::Stream, VSOCK_STREAM_MAX_QUEUE_SIZE,
+                              std::span(reinterpret_cast<const uint8_t*>(&most), sizeof most)),
+        0);
+    Send(VSOCK_PACKET_REQUEST2, 2 * kSize, 1);
+    Send(VSOCK_PACKET_OFFER, Alloc(1, kSize));
+    EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_NEGOTIATE2, VSOCK_PACKET_ATTACH));
+    const VSockRef socket = Accept(listener);
+    ASSERT_NE(socket, nullptr);
+    EXPECT_EQ(VSockSocket_Poll(socket.get(), VSOCK_READY_READ | VSOCK_READY_WRITE),
+              VSOCK_READY_WRITE);
 }
 
 }  // namespace

@@ -243,8 +243,29 @@ DiskLibError DiskExtent_Defragment(DiskExtent* extent, DiskLibProgress* progress
 
 DiskLibError DiskExtent_Shrink(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,
                                uint32_t mode, const std::string& temporaryDir) {
-    return Call(extent, &DiskExtentInterface::shrink, DISKLIB_SUCCESS, progress, hasParent, mode,
-                temporaryDir);
+    std::unique_ptr<DiskExtentShrink> shrink;
+    const DiskLibError error =
+        DiskExtent_BeginShrink(extent, progress, hasParent, mode, temporaryDir, &shrink);
+    return DiskLib_Failed(error) || shrink == nullptr ? error : DiskExtentShrink_Run(shrink.get());
+}
+
+DiskLibError DiskExtent_BeginShrink(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,
+                                    uint32_t mode, const std::string& temporaryDir,
+                                    std::unique_ptr<DiskExtentShrink>* shrink) {
+    shrink->reset();
+    return Call(extent, &DiskExtentInterface::beginShrink, DISKLIB_SUCCESS, progress, hasParent,
+                mode, temporaryDir, shrink);
+}
+
+DiskLibError DiskExtentShrink_Run(DiskExtentShrink* shrink) {
+    bool done = false;
+    DiskLibError error = shrink->Advance(&done);
+    while (!DiskLib_Failed(error) && !done) {
+        if (error = shrink->Work(); !DiskLib_Failed(error)) {
+            error = shrink->Advance(&done);
+        }
+    }
+    return error;
 }
 
 DiskLibError DiskExtent_ShrinkCancel(DiskExtent* extent) {

@@ -91,6 +91,23 @@ enum DiskShrinkMode : uint32_t {
     SHRINK_COPY = 2,
 };
 
+// The shrink of an extent in steps, between which requests go on:
+//
+//     while (!done) { stop the requests; Advance(&done); let them go on; Work(); }
+//
+// Letting go of it at any moment cancels the shrink; the extent must still be open then. One thread
+// at a time uses it. A step that fails is the last one.
+class DiskExtentShrink {
+  public:
+    virtual ~DiskExtentShrink() = default;
+    // Short, and waits. No request may be issued meanwhile.
+    [[nodiscard]] virtual DiskLibError Advance(bool* done) = 0;
+    // Long. Nothing but requests may use the extent meanwhile.
+    [[nodiscard]] virtual DiskLibError Work() { return DISKLIB_SUCCESS; }
+};
+// All steps, for an extent without requests.
+[[nodiscard]] DiskLibError DiskExtentShrink_Run(DiskExtentShrink* shrink);
+
 enum class DiskCheckDepth { Quick, Full };
 
 // The operations of a format. Each slot serves the call of the same name below, which also says
@@ -122,8 +139,9 @@ struct DiskExtentInterface {
     DiskLibError (*getFragmentation)(DiskExtent* extent, uint32_t* fragmented, uint32_t* allocated);
     DiskLibError (*defragment)(DiskExtent* extent, DiskLibProgress* progress,
                                const std::string& temporaryDir);
-    DiskLibError (*shrink)(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,
-                           uint32_t mode, const std::string& temporaryDir);
+    DiskLibError (*beginShrink)(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,
+                                uint32_t mode, const std::string& temporaryDir,
+                                std::unique_ptr<DiskExtentShrink>* shrink);
     std::optional<uint64_t> (*getAllocatedSectors)(DiskExtent* extent);
     DiskLibError (*check)(DiskExtent* extent, DiskCheckDepth depth, DiskCheckSummary* summary,
                           std::unique_ptr<DiskExtentProblems>* problems);
@@ -236,6 +254,11 @@ std::optional<uint64_t> DiskExtent_GetAllocatedSectors(DiskExtent* extent);
 [[nodiscard]] DiskLibError DiskExtent_Shrink(DiskExtent* extent, DiskLibProgress* progress,
                                              bool hasParent, uint32_t mode,
                                              const std::string& temporaryDir);
+// The same in steps. *shrink stays null for formats without grains.
+[[nodiscard]] DiskLibError DiskExtent_BeginShrink(DiskExtent* extent, DiskLibProgress* progress,
+                                                  bool hasParent, uint32_t mode,
+                                                  const std::string& temporaryDir,
+                                                  std::unique_ptr<DiskExtentShrink>* shrink);
 [[nodiscard]] DiskLibError DiskExtent_ShrinkCancel(DiskExtent* extent);
 // Waits. Discards each grain whose chunks are all set in `unusedChunks`, where bit 0 is the chunk
 // at the link's first sector. INVAL for formats without grains.

@@ -207,8 +207,9 @@ bool ReadPartitions(DMGImage* image, std::string_view xml, const Fork& dataFork)
 
 bool ReadMap(DMGImage* image) {
     constexpr const char* kName = "DMG_Open";
-    // The XML library takes 35 times the list's size. This much describes hundreds of gigabytes.
-    constexpr uint64_t kLargestList = 16 << 20, kLargestExtent = 7'456'540;
+    // The XML library takes 35 times the list's size. This much describes more than any disc
+    // holds.
+    constexpr uint64_t kLargestList = 8 << 20, kLargestExtent = 7'456'540;
     uint8_t trailer[kTrailerBytes];
     uint64_t size;
     if (AIOMgr_GetSize(image->file, &size) != AIOMGR_SUCCESS) {

@@ -39,6 +39,11 @@ uint32_t HGFileCopyState::AddFileInfo(const HGFileCopyFileInfo& info) {
     if (info.localPath.size() >= HGFS_MAX_PATH) {
         return Fail(HGFS_STATUS_INVALID_NAME, MSG_NAME_TOO_LONG_LOCAL);
     }
+    listingSize += sizeof info + info.remoteName.size() + info.localPath.size();
+    if (listingSize > HGFILECOPY_MAX_LISTING) {
+        Log("%s: there are too many files\n", "HGFileCopy");
+        return HGFS_STATUS_GENERIC_ERROR;
+    }
     if (info.attr.type != HGFS_TYPE_DIRECTORY) {
         progress.AddTotal(info.attr.size);
     }

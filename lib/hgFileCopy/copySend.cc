@@ -140,8 +140,9 @@ CopyStep HGFileCopyState::OpenGuestFile(const HGFileCopyFileInfo* info) {
     }
     const bool isForced = kind == HGFileCopyOpType::SendWithAttr && attributes &&
                           (attributes->flags & SEQUENTIAL_ATTRIBUTES) != 0;
+    guestFileIsSequential = isForced || IsSequential(info->attr);
     const uint32_t mode = (IsFromGuest() ? HGFS_MODE_READ_ONLY : HGFS_MODE_WRITE_ONLY) |
-                          (isForced || IsSequential(info->attr) ? HGFS_MODE_SEQUENTIAL : 0u);
+                          (guestFileIsSequential ? HGFS_MODE_SEQUENTIAL : 0u);
     const uint32_t open = IsFromGuest() ? HGFS_OPEN_EXISTING : HGFS_OPEN_CREATE_OR_TRUNCATE;
     std::vector<uint8_t> payload;
     HgfsWriter(&payload).Put(mode).Put(open).Put(OWNER_READ_WRITE).ShortName(info->remoteName);
@@ -166,8 +167,9 @@ CopyStep HGFileCopyState::OpenGuestFileForReader(const HGFileCopyFileInfo* info)
     if (info->remoteName.size() > MAX_OPEN_V3_NAME) {
         co_return NameTooLong();
     }
-    const bool isSequential = reader.useStream || IsSequential(info->attr);
-    const uint32_t mode = HGFS_MODE_WRITE_ONLY | (isSequential ? HGFS_MODE_SEQUENTIAL : 0u);
+    guestFileIsSequential = reader.useStream || IsSequential(info->attr);
+    const uint32_t mode =
+        HGFS_MODE_WRITE_ONLY | (guestFileIsSequential ? HGFS_MODE_SEQUENTIAL : 0u);
     const uint64_t mask = HGFS_OPEN_HAS_MODE | HGFS_OPEN_HAS_FLAGS | HGFS_OPEN_HAS_OWNER_PERMS |
                           HGFS_OPEN_HAS_NAME |
                           (reader.useStream ? uint64_t{HGFS_OPEN_HAS_DESIRED_ACCESS} : 0);
@@ -220,7 +222,7 @@ CopyStep HGFileCopyState::SendData(const HGFileCopyFileInfo* info) {
         if (count == 0) {
             co_return 0;
         }
-        const uint32_t status = co_await WriteChunk(info, space.first(count));
+        const uint32_t status = co_await WriteChunk(space.first(count));
         if (status != 0) {
             co_return status;
         }
@@ -230,8 +232,10 @@ CopyStep HGFileCopyState::SendData(const HGFileCopyFileInfo* info) {
     }
 }
 
-CopyStep HGFileCopyState::WriteChunk(const HGFileCopyFileInfo* /*info*/,
-                                     std::span<const uint8_t> data) {
+// A request that a checkpoint has cut off is sent again, though the guest can have served it. So
+// the data must go to their place in the file, and not to its end, wherever there are places.
+CopyStep HGFileCopyState::WriteChunk(std::span<const uint8_t> data) {
+    const uint8_t flags = guestFileIsSequential ? HGFS_WRITE_APPEND : 0;
     uint32_t status;
     do {
         if (writeOp == HGFS_OP_WRITE) {
@@ -244,7 +248,7 @@ CopyStep HGFileCopyState::WriteChunk(const HGFileCopyFileInfo* /*info*/,
             writer.Put(*guestFile).Put<uint32_t>(reader.noSecurity ? 1 : 0).Put<uint32_t>(0);
             writer.Put(size).Zeros(sizeof(uint64_t));
         } else {
-            writer.Put(*guestFile).Put(HGFS_WRITE_APPEND).Put(offset).Put(size);
+            writer.Put(*guestFile).Put(flags).Put(offset).Put(size);
             writer.Zeros(writeOp == HGFS_OP_WRITE ? 0 : sizeof(uint64_t));
         }
         payload.insert(payload.end(), data.begin(), data.end());

@@ -14,6 +14,8 @@
 
 inline constexpr uint32_t HGFILECOPY_CHUNK = 61440;
 inline constexpr uint32_t HGFILECOPY_OLD_CHUNK = 4096;  // of the first version's reads and writes
+// Of the names that a copy lists before it begins. A guest could go on for ever.
+inline constexpr size_t HGFILECOPY_MAX_LISTING = 512 << 20;
 
 enum class HGFileCopyOpType {
     Send,
@@ -97,7 +99,7 @@ class HGFileCopyState {
     CopyStep SendData(const HGFileCopyFileInfo* info);
     CopyStep OpenGuestFile(const HGFileCopyFileInfo* info);
     CopyStep OpenGuestFileForReader(const HGFileCopyFileInfo* info);
-    CopyStep WriteChunk(const HGFileCopyFileInfo* info, std::span<const uint8_t> data);
+    CopyStep WriteChunk(std::span<const uint8_t> data);
     CopyStep GetEntry(HGFileCopyFileInfo* info);
     CopyStep GetData(HGFileCopyFileInfo* info);
     CopyStep MayReplace(const HGFileCopyFileInfo* info, bool* skips);
@@ -116,6 +118,7 @@ class HGFileCopyState {
     CopyTree tree;            // of a get
     std::string displayBase;  // the tree's path, for people
     std::vector<HGFileCopyFileInfo> entries;
+    size_t listingSize = 0;  // bytes that the entries take, roughly
 
     // Below an existing directory that the user wants kept, or replaced.
     std::string skipPrefix;
@@ -131,6 +134,7 @@ class HGFileCopyState {
 
     std::vector<uint8_t> reply;
     std::optional<uint32_t> guestFile;
+    bool guestFileIsSequential = false;  // it is read and written without regard to offsets
     Descriptor localFile;
     uint64_t offset = 0;
 

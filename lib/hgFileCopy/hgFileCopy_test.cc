@@ -9,6 +9,7 @@
 #include <fstream>
 #include <map>
 #include <sstream>
+#include <tuple>
 
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/hgfsServer/hgfsServer.h"
@@ -40,7 +41,7 @@ class Guest : public HgfsShareSource {
 };
 
 enum class GuestAge { Current, Old };
-enum class Delivery { AtOnce, Later };
+enum class Delivery { AtOnce, Later, Twice };  // Twice: writes, as after a checkpoint
 
 class HGFileCopyTest : public testing::Test {
   protected:
@@ -63,10 +64,17 @@ class HGFileCopyTest : public testing::Test {
                 reply.assign(request.begin(), request.begin() + 4);
                 HgfsWriter(&reply).Put<uint32_t>(HGFS_STATUS_PROTOCOL_ERROR);
             } else {
+                const uint32_t inner = operation == HGFS_V4_MARKER
+                                           ? LoadLittleEndian<uint32_t>(&request[20])
+                                           : operation;
+                const bool isWrite = inner == HGFS_OP_WRITE || inner == HGFS_OP_WRITE_V3;
                 HgfsPacket packet = {.request = request, .reply = reply, .data = {}};
+                if (delivery == Delivery::Twice && isWrite) {
+                    std::ignore = channel->Receive(&packet);
+                }
                 reply.resize(channel->Receive(&packet));
             }
-            if (delivery == Delivery::AtOnce) {
+            if (delivery != Delivery::Later) {
                 done(0, reply);
             } else {
                 pending = [=] { done(0, reply); };
@@ -114,6 +122,7 @@ TEST_F(HGFileCopyTest, TreesGoToTheGuestAndBack) {
     } cases[] = {
         {GuestAge::Current, Delivery::AtOnce},
         {GuestAge::Current, Delivery::Later},
+        {GuestAge::Current, Delivery::Twice},
         {GuestAge::Old, Delivery::AtOnce},
     };
     for (const auto& each : cases) {

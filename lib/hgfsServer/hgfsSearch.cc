@@ -143,7 +143,12 @@ int ReadEntries(HgfsRequest* request, const HgfsSearchReadRequest& wanted, size_
 
 std::optional<uint32_t> HgfsSearches::Add(HgfsSearch search) {
     const ExclLockScope scope(lock_.get());
-    if (searches_.size() >= HGFS_MAX_SEARCHES) {
+    size_t names = search.names->size();
+    for (const auto& [handle, other] : searches_) {
+        names += other.names->size();
+    }
+    if (searches_.size() >= HGFS_MAX_SEARCHES ||
+        (names > HGFS_MAX_SEARCH_NAMES && !searches_.empty())) {
         return std::nullopt;
     }
     uint32_t handle = (*handles_)++;

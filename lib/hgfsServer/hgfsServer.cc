@@ -1,6 +1,7 @@
 #include "lib/hgfsServer/hgfsServer.h"
 
 #include <errno.h>
+#include <fcntl.h>
 #include <x86intrin.h>
 
 #include <algorithm>
@@ -150,21 +151,55 @@ size_t CompleteRequest(HgfsRequest* request, int error) {
 
 }  // namespace
 
+HgfsServer::HgfsServer(std::shared_ptr<const HgfsShareSource> shares,
+                       const HgfsServerConfig& config)
+    : state_(std::make_shared<HgfsServerState>(std::move(shares), config)) {}
+
 HgfsServer::HgfsServer(const HgfsShareSource* shares, const HgfsServerConfig& config)
-    : state_(std::make_shared<HgfsServerState>(shares, config)) {}
+    : HgfsServer(std::shared_ptr<const HgfsShareSource>(std::shared_ptr<void>(), shares), config) {}
 
 std::unique_ptr<HgfsTransport> HgfsServer::Connect(uint32_t channelFlags, uint32_t maxPacketSize) {
     return std::make_unique<HgfsTransport>(state_, channelFlags, maxPacketSize);
 }
 
-void HgfsServer::InvalidateObjects(const std::vector<std::string>& paths) {
-    const auto isGone = [&](const HgfsPlace& place) {
-        return std::find(paths.begin(), paths.end(), place.share.path) == paths.end();
+void HgfsServerState::CloseForbidden() {
+    std::vector<HgfsShare> allowed;
+    std::vector<std::string> paths;
+    for (const std::string& name : shares->Names()) {
+        if (std::optional<HgfsShare> share = shares->Find(name)) {
+            share->path = share->path.empty() ? "/" : share->path;
+            paths.push_back(share->path);
+            allowed.push_back(*std::move(share));
+        }
+    }
+    // The same folder can be shared under another name now, or only to be read.
+    const auto find = [&](const HgfsShare& former) {
+        const HgfsShare* found = nullptr;
+        for (const HgfsShare& share : allowed) {
+            if (share.path == former.path && (found == nullptr || share.name == former.name)) {
+                found = &share;
+            }
+        }
+        return found;
     };
-    state_->nodes.CloseAll([&](const HgfsNode& node) { return isGone(node.place); });
-    state_->searches.CloseAll(
-        [&](const HgfsSearch& search) { return !search.isShareList && isGone(search.place); });
-    state_->roots.KeepOnly(paths);
+    nodes.CloseAll([&](HgfsNode& node) {
+        const HgfsShare* const share = find(node.place.share);
+        if (share == nullptr || !share->mayRead || (node.access != O_RDONLY && !share->mayWrite)) {
+            return true;
+        }
+        node.place.share = *share;
+        return false;
+    });
+    searches.CloseAll([&](const HgfsSearch& search) {
+        const HgfsShare* const share = search.isShareList ? nullptr : find(search.place.share);
+        return !search.isShareList && (share == nullptr || !share->mayRead);
+    });
+    roots.KeepOnly(paths);
+}
+
+void HgfsServer::InvalidateObjects() {
+    state_->changes++;
+    state_->CloseForbidden();
 }
 
 uint32_t HgfsServer::GetHandleCounter() const { return state_->handles; }
@@ -185,6 +220,11 @@ void HgfsTransport::Disconnect() {
     const ExclLockScope scope(sessions_->lock.get());
     sessions_->isClosed = true;
     ended.swap(sessions_->byId);
+}
+
+bool HgfsTransport::IsConnected() const {
+    const ExclLockScope scope(sessions_->lock.get());
+    return !sessions_->isClosed;
 }
 
 size_t HgfsTransport::InvalidateInactiveSessions() {
@@ -294,11 +334,8 @@ size_t HgfsTransport::Receive(HgfsPacket* packet) {
     if (error == HGFS_INTERNAL_ERROR) {
         return 0;
     }
-    {
-        const ExclLockScope scope(sessions_->lock.get());
-        if (sessions_->isClosed) {
-            return 0;
-        }
+    if (!IsConnected()) {
+        return 0;
     }
     std::shared_ptr<HgfsSession> session;
     if (error == 0 && header.operation != HGFS_OP_CREATE_SESSION_V4) {
@@ -308,8 +345,12 @@ size_t HgfsTransport::Receive(HgfsPacket* packet) {
         header.sessionId = HGFS_NO_SESSION;
     }
     HgfsRequest request = {server_.get(), session.get(), header, packet, {}};
+    const uint64_t changes = server_->changes;
     if (error == 0) {
         error = Run(&request);
+    }
+    if (server_->changes != changes) {
+        server_->CloseForbidden();
     }
     return CompleteRequest(&request, error);
 }

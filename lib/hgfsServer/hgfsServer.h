@@ -85,6 +85,7 @@ class HgfsTransport {
     [[nodiscard]] size_t Receive(HgfsPacket* packet);
     // Ends all sessions; what comes later isn't answered.
     void Disconnect();
+    bool IsConnected() const;
     // For a channel that calls it at regular times: closes the files of sessions without requests
     // since the second last call, and ends a session on the fifth. Returns how many are left.
     size_t InvalidateInactiveSessions();
@@ -106,12 +107,14 @@ class HgfsTransport {
 
 class HgfsServer {
   public:
-    // `shares` must outlive the server and its transports.
+    explicit HgfsServer(std::shared_ptr<const HgfsShareSource> shares,
+                        const HgfsServerConfig& config = {});
+    // Here `shares` must outlive the server and its transports.
     explicit HgfsServer(const HgfsShareSource* shares, const HgfsServerConfig& config = {});
 
     std::unique_ptr<HgfsTransport> Connect(uint32_t channelFlags, uint32_t maxPacketSize);
-    // Closes files and searches of shares whose host path isn't among `paths`.
-    void InvalidateObjects(const std::vector<std::string>& paths);
+    // After the shares have changed: closes files and searches that none of them allows any more.
+    void InvalidateObjects();
     // The next handle of a file or search, which goes on over a checkpoint.
     uint32_t GetHandleCounter() const;
     void SetHandleCounter(uint32_t counter);

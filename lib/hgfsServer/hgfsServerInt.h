@@ -13,6 +13,9 @@
 #include "lib/hgfsServer/hgfsServer.h"
 
 inline constexpr size_t HGFS_MAX_SEARCHES = 256;
+// In all searches together, since a guest can fill a directory with files and list it many times. A
+// single search may have more.
+inline constexpr size_t HGFS_MAX_SEARCH_NAMES = 4'000'000;
 
 struct HgfsSearch {
     const HgfsSession* session = nullptr;
@@ -40,15 +43,20 @@ class HgfsSearches {
 };
 
 struct HgfsServerState {
-    HgfsServerState(const HgfsShareSource* source, const HgfsServerConfig& settings)
-        : shares(source), config(settings) {}
+    HgfsServerState(std::shared_ptr<const HgfsShareSource> source, const HgfsServerConfig& settings)
+        : shares(std::move(source)), config(settings) {}
 
-    const HgfsShareSource* shares;
+    const std::shared_ptr<const HgfsShareSource> shares;
     const HgfsServerConfig config;
     std::atomic<uint32_t> handles = 0;  // one counter, so that a handle isn't used again soon
     HgfsRoots roots;
     HgfsNodes nodes{&handles, config.maxCachedNodes};
     HgfsSearches searches{&handles};
+
+    // Closes what no share allows any more. A request that runs while the shares change does it
+    // again, for what it may have opened by the old ones.
+    void CloseForbidden();
+    std::atomic<uint64_t> changes = 0;  // of the shares
 };
 
 struct HgfsRequest {

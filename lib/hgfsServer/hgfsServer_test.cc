@@ -278,8 +278,24 @@ TEST_F(HgfsServerTest, FilesOutliveTheirDescriptors) {
     EXPECT_EQ(Open("pub\0"s + "1", HGFS_MODE_SEQUENTIAL, 0).status, 0u);
     EXPECT_EQ(Open("pub\0"s + "2", HGFS_MODE_SEQUENTIAL, 0).status, 0u);
     EXPECT_EQ(Open("pub\0"s + "3", HGFS_MODE_READ_ONLY, 0).status, HGFS_STATUS_GENERIC_ERROR);
-    server->InvalidateObjects({});
+    shares.all.clear();
+    server->InvalidateObjects();
     EXPECT_EQ(Read(handles[1]), "(2)");
+}
+
+TEST_F(HgfsServerTest, OpenFilesFollowTheSharesRights) {
+    Start({});
+    WriteFile(Host("pub/file"), "text");
+    const auto open = [&](uint32_t mode) { return Open("pub\0file"s, mode, 0).At<uint32_t>(0); };
+    const uint32_t readOnly = open(HGFS_MODE_READ_ONLY);
+    const uint32_t readWrite = open(HGFS_MODE_READ_WRITE);
+    shares.all.at("pub").mayWrite = false;
+    server->InvalidateObjects();
+    EXPECT_EQ(Read(readOnly), "text");
+    EXPECT_EQ(Read(readWrite), "(2)");
+    shares.all.at("pub").mayRead = false;
+    server->InvalidateObjects();
+    EXPECT_EQ(Read(readOnly), "(2)");
 }
 
 TEST_F(HgfsServerTest, AttributesAreThoseOfTheFile) {

@@ -29,6 +29,7 @@ void KbzDebugDumpChannel(const char* label, int level, KbzChannel* channel);
 void KbzDebugLogStateTransition(const char* instanceName, const KbzSession* session,
                                 KbzSessionState oldState, KbzSessionState newState);
 
-// "kbz.debugLogLevel": above 0, a session that fails is dumped.
+// "kbz.debugLogLevel": above 0, a session that fails is dumped; above 1, an instance at its end
+// too.
 extern "C" int32_t gKbzDebugLogLevel;
 void KbzDebugReadLogLevel();

@@ -76,9 +76,24 @@ MXUserExclLock* TimerLock() {
     return MXUser_GetOrCreateExclLock(&slot, "kbzTimerLock", kTimerLockRank);
 }
 
-std::map<uint64_t, Timer>& Timers() {  // under the timer lock
-    static auto* timers = new std::map<uint64_t, Timer>;
-    return *timers;
+// The registry, all under the timer lock. Timers that are taken out are destroyed without it.
+struct TimerRegistry {
+    using Owner = std::pair<KbzObject*, KbzTimerFn>;
+    std::map<uint64_t, Timer> timers;  // by number
+    std::map<Owner, uint64_t> numbers;
+    uint64_t lastNumber = 0;
+
+    std::map<uint64_t, Timer>::node_type Take(std::map<uint64_t, Timer>::iterator it) {
+        if (it == timers.end()) {
+            return {};
+        }
+        numbers.erase({it->second.object.Get(), it->second.fn});
+        return timers.extract(it);
+    }
+};
+TimerRegistry& Registry() {
+    static auto* registry = new TimerRegistry;
+    return *registry;
 }
 
 void Fire(void* id) {
@@ -87,14 +102,14 @@ void Fire(void* id) {
     std::map<uint64_t, Timer>::node_type ended;
     {
         ExclLockScope lock(TimerLock());
-        const auto it = Timers().find(reinterpret_cast<uint64_t>(id));
-        if (it == Timers().end()) {
+        const auto it = Registry().timers.find(reinterpret_cast<uint64_t>(id));
+        if (it == Registry().timers.end()) {
             return;
         }
         fn = it->second.fn;
         object = KbzRef<KbzObject>(it->second.object.Get(), it->second.tag);
         if (it->second.kind == KbzTimerKind::OneShot) {
-            ended = Timers().extract(it);
+            ended = Registry().Take(it);
         }
     }
     fn(object.Get());
@@ -111,15 +126,14 @@ bool KbzStartTimer(KbzInstance* instance, KbzTimerFn fn, KbzObject* object, KbzR
                    KbzTimerKind kind, uint64_t delayUs) {
     uint64_t id;
     {
-        static uint64_t lastId = 0;
         ExclLockScope lock(TimerLock());
-        for (const auto& [_, timer] : Timers()) {
-            if (timer.fn == fn && timer.object.Get() == object) {
-                return true;
-            }
+        TimerRegistry& registry = Registry();
+        id = registry.lastNumber + 1;
+        if (!registry.numbers.try_emplace({object, fn}, id).second) {
+            return true;
         }
-        id = ++lastId;
-        Timers().emplace(
+        registry.lastNumber = id;
+        registry.timers.emplace(
             id, Timer{{instance, KbzRefTag::DispatchEventsPoll}, fn, {object, tag}, tag, kind});
     }
     if (instance->instanceBe.callback(Fire, reinterpret_cast<void*>(id),
@@ -128,7 +142,7 @@ bool KbzStartTimer(KbzInstance* instance, KbzTimerFn fn, KbzObject* object, KbzR
     }
     std::map<uint64_t, Timer>::node_type failed;
     ExclLockScope lock(TimerLock());
-    failed = Timers().extract(id);
+    failed = Registry().Take(Registry().timers.find(id));
     lock.Release();
     return false;
 }
@@ -137,13 +151,11 @@ bool KbzStopTimer(KbzTimerFn fn, KbzObject* object) {
     std::map<uint64_t, Timer>::node_type timer;
     {
         ExclLockScope lock(TimerLock());
-        const auto it = std::ranges::find_if(Timers(), [&](const auto& entry) {
-            return entry.second.fn == fn && entry.second.object.Get() == object;
-        });
-        if (it == Timers().end()) {
+        const auto number = Registry().numbers.find({object, fn});
+        if (number == Registry().numbers.end()) {
             return false;
         }
-        timer = Timers().extract(it);
+        timer = Registry().Take(Registry().timers.find(number->second));
     }
     Remove(timer);
     return true;
@@ -154,13 +166,13 @@ void KbzStopAllTimers(KbzInstance* instance) {
         std::map<uint64_t, Timer>::node_type timer;
         {
             ExclLockScope lock(TimerLock());
-            const auto it = std::ranges::find_if(Timers(), [&](const auto& entry) {
+            std::map<uint64_t, Timer>& timers = Registry().timers;
+            timer = Registry().Take(std::ranges::find_if(timers, [&](const auto& entry) {
                 return entry.second.instance.Get() == instance;
-            });
-            if (it == Timers().end()) {
+            }));
+            if (timer.empty()) {
                 return;
             }
-            timer = Timers().extract(it);
         }
         Remove(timer);
     }

@@ -117,6 +117,9 @@ int32_t KBZLIB_Uninit(KbzInstance* instance) {
     if (wasMain) {
         KbzPerfLogStop();
     }
+    if (gKbzDebugLogLevel > 1) {
+        KbzDebugDumpInstance(instance);
+    }
     {
         ExclLockScope lock(instance->lock.get());
         instance->ending = true;  // no new sessions, listeners or timers

@@ -8,6 +8,7 @@
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "lib/kbzlib/kbzAsockBackend.h"
 #include "lib/kbzlib/kbzBandwidthDetection.h"
+#include "lib/kbzlib/kbzDebug.h"
 #include "lib/kbzlib/testing/kbzPeer.h"
 #include "lib/quarnSockets/asyncBweSocket.h"
 
@@ -45,6 +46,8 @@ TEST_P(KbzLib, CarriesTenChannelsBothWays) {
     });
     EXPECT_EQ(0, agent.Faults());
     EXPECT_EQ(0, client.Faults());
+
+    KbzDebugDumpInstance(agent.instance);
 
     // What was sent before a close arrives, and both ends hear of it.
     KbzPeer::Channel* const closing = agent.channels["test3"].get();

@@ -272,15 +272,16 @@ AsyncSocketError SendWhatMay(AsyncBweSocket* sock, bool flush) {
     return waits ? ArmPacing(sock) : ASOCKERR_SUCCESS;
 }
 
-// Sends what may be sent now, and sees to the rest. Reports its failures.
+// Sends what may be sent now, and sees to the rest. Reports its failures. In a callback of a drain
+// there is nothing to do, since that one goes on; but a flush can't wait for it.
 AsyncSocketError Drain(AsyncBweSocket* sock, bool flush) {
-    if (sock->draining || !HasWork(sock)) {
+    if ((sock->draining && !flush) || !HasWork(sock)) {
         return ASOCKERR_SUCCESS;
     }
     AsyncSocketReference keep(sock);
-    sock->draining = true;
+    const bool outer = std::exchange(sock->draining, true);
     const AsyncSocketError result = sock->errorSeen ? ASOCKERR_GENERIC : SendWhatMay(sock, flush);
-    sock->draining = false;
+    sock->draining = outer;
     if (result != ASOCKERR_SUCCESS && IsConnected(sock) && !sock->errorSeen) {
         AsyncSocketHandleError(sock, result);
     }

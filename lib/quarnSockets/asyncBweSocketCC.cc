@@ -194,8 +194,8 @@ void TakeSample(AsyncBweSocket* sock, const BweRateSample& sample, double now) {
         cc.delivery.Update(sample.rate, now);
         cc.lastSampleTime = now;
     }
-    if (!cc.tripCounted && (counts || sample.rate > 1.3 * cc.referenceRate)) {
-        cc.tripCounted = true;
+    if (!cc.tripIsFull && (counts || sample.rate > 1.3 * cc.referenceRate)) {
+        cc.tripIsFull = true;
         cc.fullTrips++;
     }
     if (!probeRtt) {
@@ -213,7 +213,7 @@ void TakeSample(AsyncBweSocket* sock, const BweRateSample& sample, double now) {
 void EndRoundTrip(AsyncBweSocket* sock, double now) {
     BweCC& cc = sock->cc;
     cc.tripStart.reset();
-    cc.tripCounted = false;
+    cc.tripIsFull = false;
     const double rate = cc.delivery.Value();
     const bool fell =
         cc.mode == BweMode::AppLimited && rate > kBweMinBandwidth && rate < 0.75 * cc.referenceRate;

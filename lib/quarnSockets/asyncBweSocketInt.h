@@ -177,17 +177,19 @@ struct BweCC {
     double lastSampleTime = 0;
     double lastRefreshTime = 0;
 
-    // Growth: round trips in which the line had enough to do, since the rate last grew by a
-    // quarter.
-    double referenceRate = 0;
+    // A round trip is full when the line had enough to do in it. Several of them since the
+    // reference was taken, without a rate that is a quarter higher, mean that there is no more.
+    std::optional<uint32_t> tripStart;  // a packet whose acknowledgement ends the trip
+    bool tripIsFull = false;
     uint32_t fullTrips = 0;
     uint32_t referenceTrips = 0;
-    bool tripCounted = false;
-    std::optional<uint32_t> tripStart;    // a packet whose acknowledgement ends it
-    std::optional<uint32_t> probeRttEnd;  // ProbeRtt ends with a packet after this one
+    double referenceRate = 0;
+
+    // ProbeRtt. `drained` decides when a probe goes out; the peer is told what is true when a word
+    // is written.
+    std::optional<uint32_t> probeRttEnd;  // a packet after this one ends it
     bool probesRtt = false;               // as the peer is told
-    bool drained = false;                 // decides when a probe goes out; the peer is told
-                                          // what is true when a word is written
+    bool drained = false;
     bool peerProbesRtt = false;
     bool peerDrained = false;
 
@@ -196,6 +198,7 @@ struct BweCC {
     int phase = 0;
     int32_t cycleOffset = 0;
     uint32_t phaseEnd = 0;
+
     double appLimitedGain = 1;
 
     // What follows from all this, in packets.

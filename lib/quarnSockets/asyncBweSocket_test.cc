@@ -4,11 +4,13 @@
 #include <sys/socket.h>
 
 #include <random>
+#include <thread>
 
 #include "lib/asyncsocket/asyncSocketNetworkStats.h"
 #include "lib/asyncsocket/asyncWebSocket.h"
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "lib/file/skippedSleep.h"
+#include "lib/lock/userLock.h"
 #include "lib/quarnSockets/testing/fakeTransport.h"
 
 namespace {
@@ -38,11 +40,11 @@ class BwePairTest : public AsyncSocketTest {
         a_.Take(AsyncBweSocket_Wrap(first, nullptr));
         b_.Take(AsyncBweSocket_Wrap(second, nullptr));
     }
-    void WrapStreams() {
+    void WrapStreams(const AsyncSocketPollParams* poll = nullptr) {
         int fds[2];
         ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, fds));
-        Wrap(AsyncSocket_AttachToFd(fds[0], nullptr, nullptr),
-             AsyncSocket_AttachToFd(fds[1], nullptr, nullptr));
+        Wrap(AsyncSocket_AttachToFd(fds[0], poll, nullptr),
+             AsyncSocket_AttachToFd(fds[1], poll, nullptr));
     }
     void ExchangeData() {
         const std::string there = RandomBytes(3'000'001);
@@ -132,6 +134,29 @@ TEST_F(BwePairTest, FlushesWhatTheWindowHoldsBackWhenItIsClosed) {
     RunUntil([&] { return !b_.errors.empty(); });
     EXPECT_TRUE(b_.received == data);
     EXPECT_EQ(std::vector<int>{ASOCKERR_REMOTE_DISCONNECT}, b_.errors);
+}
+
+TEST_F(BwePairTest, MayBeUsedByAThreadBesideThePollLoop) {
+    const std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xf0006000));
+    const AsyncSocketPollParams poll = {.lock = lock.get()};
+    WrapStreams(&poll);
+    ASSERT_EQ(ASOCKERR_SUCCESS, a_.RecvPartial());
+    ASSERT_EQ(ASOCKERR_SUCCESS, b_.RecvPartial());
+    const std::string data = RandomBytes(1'000'000);
+    constexpr size_t kPiece = 1000;
+    std::thread sender([&] {
+        for (size_t pos = 0; pos < data.size(); pos += kPiece) {
+            AsyncSocketNetworkStats stats;
+            EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_GetNetworkStats(a_.asock, &stats));
+            EXPECT_EQ(ASOCKERR_SUCCESS,
+                      AsyncSocket_Send(a_.asock, &data[pos], kPiece, nullptr, nullptr));
+        }
+    });
+    RunUntil([&] { return b_.received.size() == data.size(); });
+    sender.join();
+    EXPECT_TRUE(b_.received == data);
+    a_.Close();
+    b_.Close();
 }
 
 // ---- One socket ------------------------------------------------------------------------------
@@ -315,6 +340,21 @@ TEST_F(BweSocketTest, MayBeClosedInEachOfItsCallbacks) {
         EXPECT_EQ(3, returned);
         AsyncSocket_Release(transport);
     }
+}
+
+TEST_F(BweSocketTest, FlushesTheRestWhenItIsClosedInASendCallback) {
+    Wrap();
+    AsyncSocket_SetCloseOptions(owner_.asock, 5000, nullptr);
+    const std::string data(50'000, 'x');
+    const auto close = [](const void*, int, AsyncSocket*, void* owner) {
+        static_cast<SocketOwner*>(owner)->Close();
+    };
+    ASSERT_EQ(ASOCKERR_SUCCESS, owner_.RecvPartial());
+    ASSERT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Send(owner_.asock, "first", 5, close, &owner_));
+    ASSERT_EQ(ASOCKERR_SUCCESS, owner_.Send(data));
+    RunUntil([&] { return owner_.asock == nullptr; });
+    EXPECT_EQ(std::vector<int>{50'000}, owner_.sent);
+    EXPECT_EQ(50'000, std::ranges::count(transport_->written, 'x'));
 }
 
 TEST_F(BweSocketTest, RefusesOptionsOutOfRange) {

@@ -31,9 +31,6 @@ constexpr uint32_t kFirstEntries = 255;
 constexpr int64_t kExpiryTimerUs = 1'000'000;
 constexpr uint64_t kCookieLifeSeconds = 120;
 
-// A secret in the log.
-#define SECRET "%.6s*****"
-
 uint64_t Now() { return Hostinfo_MonotonicTimeNS() / 1'000'000'000; }
 
 void AuthLog(const char* function, const char* format, ...) __attribute__((format(printf, 2, 3)));
@@ -150,7 +147,7 @@ Claim ClaimFirst(const std::string& vAuth, const std::string& routeSpecifier,
         return {*cookie, true};
     }
     AuthLog("QuarnSocketClaimAuthTicket",
-            "Unable to create ReconnectCookie for routeSpecifier:" SECRET ", vAuth:" SECRET ".",
+            "Unable to create ReconnectCookie for routeSpecifier:%.6s*****, vAuth:%.6s*****.",
             routeSpecifier.c_str(), vAuth.c_str());
     return {};
 }
@@ -160,12 +157,11 @@ Claim ClaimAgain(const std::string& vAuth, const std::string& routeSpecifier,
     static constexpr char kName[] = "QuarnSocketProcessAuthRequest";
     const std::string& cookie = ticket->cookie;
     ticket->claimCount++;
-    AuthLog(kName, "vAuth:" SECRET " already claimed, cookieOut:" SECRET ".", vAuth.c_str(),
+    AuthLog(kName, "vAuth:%.6s***** already claimed, cookieOut:%.6s*****.", vAuth.c_str(),
             cookie.c_str());
     if (requestCookie == nullptr) {
         AuthLog(kName,
-                "vAuth:" SECRET
-                " is a valid ticket that was already claimed, but no requestCookie "
+                "vAuth:%.6s***** is a valid ticket that was already claimed, but no requestCookie "
                 "found in request.",
                 vAuth.c_str());
         return {};
@@ -174,15 +170,13 @@ Claim ClaimAgain(const std::string& vAuth, const std::string& routeSpecifier,
     const QuarnCookieInfo* const info = cookies->Find(cookie);
     if (info != nullptr && cookies->Find(*requestCookie) != info) {
         AuthLog(kName,
-                "vAuth:" SECRET " is a valid ticket that was already claimed, cookieOut:" SECRET
-                ".",
+                "vAuth:%.6s***** is a valid ticket that was already claimed, cookieOut:%.6s*****.",
                 vAuth.c_str(), cookie.c_str());
         return {};
     }
     if (info == nullptr || info->routeSpecifier != routeSpecifier) {
         AuthLog(kName,
-                "vAuth:" SECRET
-                " is a valid ticket that was already claimed but the cookie is no "
+                "vAuth:%.6s***** is a valid ticket that was already claimed but the cookie is no "
                 "longer valid.",
                 vAuth.c_str());
         return {};
@@ -238,14 +232,14 @@ bool Invalidate(const std::string& vAuth, QuarnSocketContext* context, int reaso
         erased = tickets.Remove(vAuth);
     }
     if (!erased) {
-        AuthLog(kName, "Failed to remove vAuth:" SECRET ".", vAuth.c_str());
+        AuthLog(kName, "Failed to remove vAuth:%.6s*****.", vAuth.c_str());
         return false;
     }
-    AuthLog(kName, "Erased vAuth:" SECRET ".", vAuth.c_str());
+    AuthLog(kName, "Erased vAuth:%.6s*****.", vAuth.c_str());
     if (!cookie.empty()) {
         AuthLog("QuarnSocketRemoveCookie",
-                "Removing reconnectCookie:" SECRET " from CookieInfo map succeeded, vAuth:" SECRET
-                ". Triggering callback for cookie on expired event.",
+                "Removing reconnectCookie:%.6s***** from CookieInfo map succeeded, "
+                "vAuth:%.6s*****. Triggering callback for cookie on expired event.",
                 cookie.c_str(), vAuth.c_str());
         context->onCookieDeleted(vAuth, reason, context->clientData);
     }
@@ -347,7 +341,7 @@ bool QuarnSocket_HandleNewAuthRequest(bool shadow, QuarnSocketContext* context,
         return false;
     }
     *vAuth = *token;
-    AuthLog(__func__, "Successfully generated vAuth:" SECRET ".", vAuth->c_str());
+    AuthLog(__func__, "Successfully generated vAuth:%.6s*****.", vAuth->c_str());
     return true;
 }
 
@@ -363,10 +357,10 @@ std::optional<std::string> QuarnSocketProcessAuthRequest(const std::string& vAut
                                                          const std::string& routeSpecifier,
                                                          const std::string* requestCookie,
                                                          QuarnSocketContext* context) {
-    AuthLog(__func__, "vAuth:" SECRET " routeSpecifier:" SECRET ".", vAuth.c_str(),
+    AuthLog(__func__, "vAuth:%.6s***** routeSpecifier:%.6s*****.", vAuth.c_str(),
             routeSpecifier.c_str());
     if (requestCookie != nullptr) {
-        AuthLog(__func__, "RequestCookie:" SECRET ".", requestCookie->c_str());
+        AuthLog(__func__, "RequestCookie:%.6s*****.", requestCookie->c_str());
     } else {
         AuthLog(__func__, "No cookie found in Authentication request.");
     }
@@ -376,7 +370,7 @@ std::optional<std::string> QuarnSocketProcessAuthRequest(const std::string& vAut
         Tickets tickets(context);
         QuarnAuthTicket* const ticket = tickets.Find(vAuth);
         if (ticket == nullptr) {
-            AuthLog(__func__, "vAuth:" SECRET " is not a valid ticket.", vAuth.c_str());
+            AuthLog(__func__, "vAuth:%.6s***** is not a valid ticket.", vAuth.c_str());
         } else if (ticket->claimed) {
             claim = ClaimAgain(vAuth, routeSpecifier, requestCookie, ticket, &cookies);
         } else {
@@ -384,22 +378,22 @@ std::optional<std::string> QuarnSocketProcessAuthRequest(const std::string& vAut
         }
     }
     if (claim.cookie.empty()) {
-        AuthLog(__func__,
-                "Error processing authentication request for vAuth:" SECRET
-                ". Returning empty cookie.",
-                vAuth.c_str());
+        AuthLog(
+            __func__,
+            "Error processing authentication request for vAuth:%.6s*****. Returning empty cookie.",
+            vAuth.c_str());
         return std::nullopt;
     }
     if (claim.isFirst) {
         AuthLog("QuarnSocketClaimAuthTicket",
-                "New reconnectCookie:" SECRET " created and added for vAuth:" SECRET
-                ". Triggering callback for cookie on first use event.",
+                "New reconnectCookie:%.6s***** created and added for vAuth:%.6s*****. Triggering "
+                "callback for cookie on first use event.",
                 claim.cookie.c_str(), vAuth.c_str());
         context->onCookieCreated(vAuth, context->clientData);
     }
     AuthLog(__func__,
-            "Completed processing authentication request for vAuth:" SECRET
-            " returning cookie:" SECRET ".",
+            "Completed processing authentication request for vAuth:%.6s***** returning "
+            "cookie:%.6s*****.",
             vAuth.c_str(), claim.cookie.c_str());
     return claim.cookie;
 }
@@ -425,7 +419,7 @@ bool QuarnSocketIsShadowSession(const std::string& vAuth, QuarnSocketContext* co
 }
 
 bool QuarnSocket_InvalidateAuth(const std::string& vAuth, QuarnSocketContext* context, int reason) {
-    AuthLog(__func__, "Invalidate authentication for vAuth:" SECRET ".", vAuth.c_str());
+    AuthLog(__func__, "Invalidate authentication for vAuth:%.6s*****.", vAuth.c_str());
     return Invalidate(vAuth, context, reason);
 }
 
@@ -439,8 +433,7 @@ bool QuarnSocketGrabCookie(const std::string& cookie, QuarnSocketContext* contex
         return false;
     }
     info->refCount++;
-    AuthLog(__func__, "Cookie:" SECRET " grabbed. Ref Count = %lu.", cookie.c_str(),
-            info->refCount);
+    AuthLog(__func__, "Cookie:%.6s***** grabbed. Ref Count = %lu.", cookie.c_str(), info->refCount);
     return true;
 }
 
@@ -448,7 +441,7 @@ bool QuarnSocketDropCookie(const std::string& cookie, QuarnSocketContext* contex
     Cookies cookies(context);
     QuarnCookieInfo* const info = cookies.Find(cookie);
     if (info == nullptr) {
-        AuthLog(__func__, "Failed to drop cookie:" SECRET ". No such cookie found in map.",
+        AuthLog(__func__, "Failed to drop cookie:%.6s*****. No such cookie found in map.",
                 cookie.c_str());
         return false;
     }
@@ -458,8 +451,7 @@ bool QuarnSocketDropCookie(const std::string& cookie, QuarnSocketContext* contex
     }
     info->refCount--;
     info->time = Now();
-    AuthLog(__func__, "Cookie:" SECRET " dropped. Ref Count = %lu.", cookie.c_str(),
-            info->refCount);
+    AuthLog(__func__, "Cookie:%.6s***** dropped. Ref Count = %lu.", cookie.c_str(), info->refCount);
     return true;
 }
 
@@ -477,8 +469,12 @@ void QuarnSocketTossExpiredCookies(bool force, QuarnSocketContext* context, int 
             if (info == nullptr) {
                 return;
             }
-            if (force || (info->refCount == 0 && now - info->time > kCookieLifeSeconds)) {
-                AuthLog(__func__, "Mark session with vAuth:" SECRET "for invalidation.", vAuth);
+            const bool isOld = info->refCount == 0 && now - info->time > kCookieLifeSeconds;
+            if (isOld && !force) {
+                AuthLog(__func__, "Timer expired for cookie:%.6s*****.", ticket.cookie.c_str());
+            }
+            if (isOld || force) {
+                AuthLog(__func__, "Mark session with vAuth:%.6s*****for invalidation.", vAuth);
                 expired.emplace_back(vAuth);
             }
         });

@@ -29,7 +29,7 @@ const char* FindFault(const ToolsISOHashData& hashes) {
     const uint64_t size = hashes.bytes.size();
     const auto metadata = LoadLittleEndian<uint32_t>(header + 32);
     const auto ownBlock = LoadLittleEndian<uint32_t>(header + 52);
-    const uint64_t end = hashes.signature != 0 ? hashes.signature : size;
+    const uint64_t end = hashes.signedSize;
     if (memcmp(header, kMagic, sizeof kMagic) != 0) {
         return "invalid magic string";
     }
@@ -53,8 +53,7 @@ const char* FindFault(const ToolsISOHashData& hashes) {
         return "firstHashOffset too small";
     }
     if (hashes.signature != 0 &&
-        (hashes.signature >= size ||
-         LoadLittleEndian<uint64_t>(header + 88) != size - hashes.signature)) {
+        (hashes.signature >= size || hashes.signature != hashes.signedSize)) {
         return "signature is not at the end";
     }
     if (hashes.firstHash > end || hashes.numHashes == 0 ||
@@ -210,12 +209,15 @@ std::unique_ptr<ToolsISOHashData> ToolsISO_ParseHashData(std::vector<uint8_t> by
         return nullptr;
     }
     const uint8_t* const header = bytes.data();
+    const uint64_t size = bytes.size();
+    const auto signatureSize = LoadLittleEndian<uint64_t>(header + 88);
     auto hashes = std::make_unique<ToolsISOHashData>(
         ToolsISOHashData{.bytes = {},
                          .blockSize = LoadLittleEndian<uint32_t>(header + 44),
                          .firstHash = LoadLittleEndian<uint64_t>(header + 64),
                          .numHashes = LoadLittleEndian<uint64_t>(header + 72),
-                         .signature = LoadLittleEndian<uint64_t>(header + 80)});
+                         .signature = LoadLittleEndian<uint64_t>(header + 80),
+                         .signedSize = size - std::min(size, signatureSize)});
     hashes->bytes = std::move(bytes);
     if (const char* const fault = FindFault(*hashes)) {
         Log("ToolsISO: Error %s.\n", fault);

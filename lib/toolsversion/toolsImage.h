@@ -10,10 +10,10 @@
 //     64      8     where the first hash is
 //     72      8     number of hashes
 //     80      8     where the signature is, up to the file's end; 0: in IMAGE.iso.sig
-//     88      8     bytes of the signature
+//     88      8     bytes of the signature; so many at the file's end aren't signed
 //     96      8     "SHA-256" and a NUL
 //
-// Signed is all before the signature. lib/cdromlib/toolsISO.h has the call that drives use.
+// lib/cdromlib/toolsISO.h has the call that drives use.
 //
 // An image can also be on a web server: its name is then an "http://" or "https://" URL, and the
 // other files' URLs have their ending behind the first ".iso". What comes over plain HTTP counts
@@ -37,11 +37,10 @@ struct ToolsISOHashData {
     uint32_t blockSize;
     uint64_t firstHash;
     uint64_t numHashes;
-    uint64_t signature;  // where it begins; 0: in a file of its own
+    uint64_t signature;   // where it begins; 0: in a file of its own
+    uint64_t signedSize;  // of the file's beginning
 
-    std::span<const uint8_t> Signed() const {
-        return std::span(bytes).first(signature != 0 ? signature : bytes.size());
-    }
+    std::span<const uint8_t> Signed() const { return std::span(bytes).first(signedSize); }
 };
 
 // Names of systems and components are compared without regard to case.

@@ -27,7 +27,7 @@ class ToolsImage : public testing::Test {
         if (system("which openssl >/dev/null") != 0) {
             GTEST_SKIP() << "needs openssl";
         }
-        for (const char* who : {"maker", "other"}) {
+        for (const char* who : {"maker", "other", "partner"}) {
             Shell("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /O=" + std::string(who) +
                   " -keyout " + who + ".key -out " + who + ".pem");
         }
@@ -35,7 +35,7 @@ class ToolsImage : public testing::Test {
         Shell(
             "openssl x509 -req -in s.csr -CA maker.pem -CAkey maker.key -set_serial 7 -days 2 "
             "-out signer.pem");
-        trust_ = {Path("maker.pem"), Path("maker.crl")};
+        trust_ = {Path("maker.pem"), Path("maker.crl"), Path("partner.pem"), Path("partner.crl")};
         for (size_t i = 0; i < kImageSize; i++) {
             image_.push_back(static_cast<uint8_t>(i * 7 + (i >> 9)));
         }
@@ -92,7 +92,7 @@ TEST_F(ToolsImage, TrustsTheMakerAlone) {
     Write("t.iso.sha", HashFile(4096));
     EXPECT_FALSE(Load());
     for (const auto& [signer, isTrusted] :
-         {std::pair("maker", true), {"signer", true}, {"other", false}}) {
+         {std::pair("maker", true), {"signer", true}, {"other", false}, {"partner", false}}) {
         Sign(signer);
         EXPECT_EQ(Load(), isTrusted) << signer;
     }
@@ -110,6 +110,60 @@ TEST_F(ToolsImage, TrustsTheMakerAlone) {
     Shell("echo '-----BEGIN X509 CRL-----' >maker.crl; echo rubbish >>maker.crl");
     Sign("maker");
     EXPECT_FALSE(Load());
+}
+
+TEST_F(ToolsImage, TakesASignatureInTheSameFile) {
+    Bytes hashes = HashFile(4096);
+    Bytes signature;
+    StoreLittleEndian<uint64_t>(hashes.data() + 80, hashes.size());
+    for (int i = 0; i < 2; i++) {  // the second one knows its length
+        StoreLittleEndian<uint64_t>(hashes.data() + 88, signature.size());
+        Write("t.iso.sha", hashes);
+        Sign("maker");
+        ASSERT_TRUE(ToolsISO_ReadFile(Path("t.iso.sig"), &signature));
+    }
+    Shell("cat t.iso.sig >>t.iso.sha; rm t.iso.sig");
+    EXPECT_TRUE(Load());
+    hashes[600] ^= 1;
+    hashes.insert(hashes.end(), signature.begin(), signature.end());
+    Write("t.iso.sha", hashes);
+    EXPECT_FALSE(Load());
+}
+
+TEST_F(ToolsImage, TellsWhoHasSigned) {
+    const Bytes data = {'d', 'a', 't', 'a'};
+    const auto read = [&](const char* name) {
+        Bytes bytes;
+        EXPECT_TRUE(ToolsISO_ReadFile(Path(name), &bytes));
+        return bytes;
+    };
+    Write("data", data);
+    for (const auto& [signer, type] : {std::pair("maker", ZlkSignerType::Maker),
+                                       {"partner", ZlkSignerType::Partner},
+                                       {"other", ZlkSignerType::InvalidCertificate}}) {
+        SCOPED_TRACE(signer);
+        const std::string command = "openssl smime -sign -binary -outform PEM -in data -signer " +
+                                    std::string(signer) + ".pem -inkey " + signer + ".key -out ";
+        Shell(command + "beside");
+        Shell(command + "within -nodetach");
+        ZlkSignResult result;
+        std::string error;
+        std::string content;
+        ASSERT_TRUE(ZlkSign_Verify(read("beside"), data, trust_, &result, &error)) << error;
+        EXPECT_EQ(result.type, type);
+        EXPECT_EQ(result.content, "data");
+        EXPECT_EQ(result.organization, signer);
+        ASSERT_TRUE(ZlkSign_Verify(read("beside"), image_, trust_, &result, &error)) << error;
+        EXPECT_EQ(result.type, ZlkSignerType::InvalidCertificate);
+        EXPECT_EQ(result.content, "");
+        EXPECT_EQ(ZlkSign_IsSigned(read("within"), trust_, &error),
+                  type != ZlkSignerType::InvalidCertificate);
+        EXPECT_TRUE(ZlkSign_GetContent(read("within"), &content, &error)) << error;
+        EXPECT_EQ(content, "data");
+        EXPECT_FALSE(ZlkSign_IsSigned(read("beside"), trust_, &error));
+        EXPECT_FALSE(ZlkSign_GetContent(read("beside"), &content, &error));
+        EXPECT_FALSE(ZlkSign_GetContent(data, &content, &error));
+    }
 }
 
 TEST_F(ToolsImage, FindsChangedBlocks) {
@@ -192,6 +246,8 @@ TEST_F(ToolsImage, RefusesBadHeaders) {
                                         {72, 0},
                                         {72, ~uint64_t{0}},
                                         {80, 1000},
+                                        {88, 1},  // a hash that isn't signed
+                                        {88, ~uint64_t{0}},
                                         {96, 0}}) {
         Bytes bad = good;
         const size_t width = offset < 64 ? 4 : 8;

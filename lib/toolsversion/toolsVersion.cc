@@ -1,19 +1,26 @@
 #include "lib/toolsversion/toolsVersion.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <charconv>
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/dict/dictionary.h"
 #include "lib/file/fileIO.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/iso9660/iso9660.h"
 #include "lib/log/log.h"
+#include "lib/misc/err.h"
 #include "lib/string/strUtil.h"
 #include "lib/toolsversion/toolsImage.h"
 #include "lib/user/msgList.h"
@@ -23,6 +30,8 @@ namespace {
 using Status = ToolsVersionStatus;
 
 // ---- Versions ----------------------------------------------------------------------------------
+
+constexpr uint32_t kUsualCount = 3;
 
 struct Version {
     uint32_t count = 0;  // of the parts that are compared; 0: there is no version
@@ -50,9 +59,19 @@ void SkipSpace(std::string_view* text) {
     text->remove_prefix(std::min(text->find_first_not_of(" \t\r\n"), text->size()));
 }
 
+std::string Format(const Version& version) {
+    std::string text;
+    for (const uint32_t part : version.parts) {
+        text += (text.empty() ? "" : ".") + std::to_string(part);
+    }
+    return version.count == kUsualCount ? text : text + "#" + std::to_string(version.count);
+}
+std::string FormatIfPresent(const Version& version) {
+    return version.IsPresent() ? Format(version) : "";
+}
+
 // Takes a version and the white space behind it off the text.
 bool TakeVersion(std::string_view* text, Version* version) {
-    constexpr uint32_t kUsualCount = 3;
     *version = {.count = kUsualCount};
     SkipSpace(text);
     for (size_t i = 0;; i++) {
@@ -94,6 +113,18 @@ enum class ComponentStatus {
     Gone,
 };
 
+constexpr const char* kStatusNames[] = {"blacklisted",
+                                        "too old",
+                                        "too new",
+                                        "supported old",
+                                        "supported new",
+                                        "current",
+                                        "additional in the guest",
+                                        "missing from the guest",
+                                        "not installed",
+                                        "gone"};
+const char* NameOf(ComponentStatus status) { return kStatusNames[static_cast<size_t>(status)]; }
+
 struct Component {
     Version guest;
     Version host;
@@ -132,11 +163,22 @@ ComponentStatus Judge(const Component& component) {
                        : ComponentStatus::Current;
 }
 
+// What the log is to have. The host's manifest and the one beside the image ask for it, with
+// "components.log" and "result.log".
+struct LogWishes {
+    bool components = false;
+    bool result = false;
+};
+
+bool IsTrue(const std::string& value) {
+    return StrUtil_EqualsNoCase(value, "TRUE") || value == "1";
+}
+
 enum class Manifest { Host, Guest, Allowed };
 
 // Null, or why the entry doesn't count.
-const char* Enter(Components* components, Manifest manifest, const std::string& name,
-                  const std::string& value) {
+const char* Enter(Components* components, LogWishes* wishes, Manifest manifest,
+                  const std::string& name, const std::string& value) {
     const size_t dot = name.rfind('.');
     if (dot == std::string::npos) {
         return "No '.' in the name";
@@ -145,14 +187,19 @@ const char* Enter(Components* components, Manifest manifest, const std::string& 
     const bool isAllowed = manifest == Manifest::Allowed;
     const auto is = [&](const char* text) { return StrUtil_EqualsNoCase(suffix, text); };
     if (is("log")) {
-        return nullptr;
+        bool* const wish = StrUtil_EqualsNoCase(name, "components.log") ? &wishes->components
+                           : StrUtil_EqualsNoCase(name, "result.log")   ? &wishes->result
+                                                                        : nullptr;
+        if (wish != nullptr && manifest != Manifest::Guest) {
+            *wish = IsTrue(value);
+        }
+        return wish == nullptr ? "Unknown debug entry" : nullptr;
     }
     if (is("installed")) {
         if (manifest != Manifest::Guest) {
             return "Installed flag in non-guest file";
         }
-        (*components)[name.substr(0, dot)].isInstalled =
-            StrUtil_EqualsNoCase(value, "TRUE") || value == "1";
+        (*components)[name.substr(0, dot)].isInstalled = IsTrue(value);
         return nullptr;
     }
     if (!is("version") && !is("version_max") && !is("version_illegal")) {
@@ -192,7 +239,8 @@ const char* Enter(Components* components, Manifest manifest, const std::string& 
     return nullptr;
 }
 
-bool EnterAll(Components* components, Manifest manifest, const std::string& text) {
+bool EnterAll(Components* components, LogWishes* wishes, Manifest manifest,
+              const std::string& text) {
     const DictionaryPtr dict = Dictionary_Create();
     MsgList messages;
     if (!Dictionary_LoadFromBufferMsgs(dict.get(), text, DictionaryKeep::Nothing, &messages)) {
@@ -201,7 +249,7 @@ bool EnterAll(Components* components, Manifest manifest, const std::string& text
     Dictionary_Iterate(
         dict.get(),
         [&](const std::string& name, const std::string& value, int) {
-            const char* const reason = Enter(components, manifest, name, value);
+            const char* const reason = Enter(components, wishes, manifest, name, value);
             if (reason != nullptr && manifest != Manifest::Guest) {
                 Log("ToolsVersion: %s: %s = %s\n", reason, name.c_str(), value.c_str());
             }
@@ -251,6 +299,57 @@ Status StatusOf(ComponentStatus status) {
     }
 }
 
+// ---- The log -----------------------------------------------------------------------------------
+
+using Holders = std::map<ComponentStatus, std::vector<std::string>>;
+
+void LogComponents(const Component& monolithic, const Components& components) {
+    const auto row = [](const char* name, const char* status, const std::string& guest,
+                        char installed, const std::string& host, const std::string& oldest,
+                        const std::string& newest, const std::string& illegal) {
+        Log("ToolsVersion: %-24s: %-11.11s %-16s %c %-16s %-16s %-16s %s\n", name, status,
+            guest.c_str(), installed, host.c_str(), oldest.c_str(), newest.c_str(),
+            illegal.c_str());
+    };
+    const auto component = [&](const char* name, const Component& item) {
+        std::string illegal;
+        for (const Version& version : item.illegal) {
+            illegal += (illegal.empty() ? "" : ", ") + Format(version);
+        }
+        row(name, NameOf(Judge(item)), FormatIfPresent(item.guest), item.isInstalled ? 'Y' : 'N',
+            FormatIfPresent(item.host), FormatIfPresent(item.oldest), FormatIfPresent(item.newest),
+            illegal);
+    };
+    row("Component", "Status", "Guest", 'I', "Host", "AVR Min", "AVR Max", "AVR Illegal");
+    component("monolithic", monolithic);
+    for (const auto& [name, item] : components) {
+        component(name.c_str(), item);
+    }
+}
+
+// "a", "a and b", or "a, b, and c".
+std::string JoinNames(const std::vector<std::string>& names) {
+    std::string text = names.front();
+    for (size_t i = 1; i < names.size(); i++) {
+        const bool isLast = i + 1 == names.size();
+        text += std::string(names.size() > 2 ? "," : "") + (isLast ? " and " : " ") + names[i];
+    }
+    return text;
+}
+
+// The first of many, and how many more there are.
+std::string NameSome(const std::vector<std::string>& names) {
+    return names.size() <= 2
+               ? JoinNames(names)
+               : names.front() + " and " + std::to_string(names.size() - 1) + " more components";
+}
+
+Status Explain(ComponentStatus status, const std::vector<std::string>& names) {
+    Log("ToolsVersion: Status is %s because this is status of %s.\n", NameOf(status),
+        NameSome(names).c_str());
+    return StatusOf(status);
+}
+
 // ---- The host's manifest -----------------------------------------------------------------------
 
 std::optional<std::string> ReadManifest(Iso9660Reader* reader) {
@@ -285,6 +384,53 @@ std::optional<std::string> ExtractManifest(const ToolsISOImage& image, ToolsISOT
         return {};
     }
     return ReadManifest(reader.get());
+}
+
+std::mutex cacheLock;  // guards cacheDirectory
+std::string cacheDirectory;
+
+// An image counts as new from the moment it was put in its place: packages keep the time at which
+// it was made.
+bool IsFresh(const std::string& cached, const std::string& image) {
+    struct stat copy;
+    struct stat original;
+    if (stat(cached.c_str(), &copy) != 0 || stat(image.c_str(), &original) != 0) {
+        return false;
+    }
+    const auto time = [](const timespec& at) { return std::pair(at.tv_sec, at.tv_nsec); };
+    return time(copy.st_mtim) >= time(original.st_ctim);
+}
+
+void Keep(const std::string& path, const std::string& manifest) {
+    constexpr mode_t kMode = 0644;
+    FileReplacement file;
+    if (file.Create(path, kMode) < 0 || !file.Write(manifest) || file.Close() != 0 ||
+        file.Rename(path) != 0) {
+        const int error = errno;
+        Log("ToolsVersion: The manifest '%s' can't be kept: %s.\n", path.c_str(),
+            Err_ErrnoToString(error));
+    }
+}
+
+std::optional<std::string> GetHostManifest(const ToolsISOImage& image, ToolsISOTrust need) {
+    std::string directory;
+    {
+        const std::scoped_lock lock(cacheLock);
+        directory = cacheDirectory;
+    }
+    if (directory.empty()) {
+        return ExtractManifest(image, need);
+    }
+    const std::string cached = directory + "/" + image.baseName + "_manifest.txt";
+    std::vector<uint8_t> text;
+    if (IsFresh(cached, image.path) && ToolsISO_ReadFile(cached, &text)) {
+        return std::string(text.begin(), text.end());
+    }
+    const std::optional<std::string> manifest = ExtractManifest(image, need);
+    if (manifest) {
+        Keep(cached, *manifest);
+    }
+    return manifest;
 }
 
 // Empty when there is none that can be trusted.
@@ -337,51 +483,69 @@ ToolsVersionStatus ToolsVersion_CompareManifests(const std::string& host,
                                                  const std::optional<std::string>& allowed,
                                                  const std::string& guest) {
     Components components;
-    if (!EnterAll(&components, Manifest::Host, host)) {
+    LogWishes wishes;
+    if (!EnterAll(&components, &wishes, Manifest::Host, host)) {
         Log("ToolsVersion: Error loading dictionary from host manifest.\n");
         return Status::Unknown;
     }
-    if (!allowed || !EnterAll(&components, Manifest::Allowed, *allowed)) {
+    if (!allowed || !EnterAll(&components, &wishes, Manifest::Allowed, *allowed)) {
         for (auto& [name, component] : components) {
             component.oldest = component.host;
         }
     }
-    if (!EnterAll(&components, Manifest::Guest, guest)) {
+    if (!EnterAll(&components, &wishes, Manifest::Guest, guest)) {
         return Status::Unknown;
     }
-    const ComponentStatus whole = Judge(TakeWhole(&components));
+    const Component monolithic = TakeWhole(&components);
+    const ComponentStatus whole = Judge(monolithic);
+    if (wishes.components) {
+        LogComponents(monolithic, components);
+    }
     if (components.empty()) {
+        Log("ToolsVersion: Status is %s because this is status of monolithic version.\n",
+            NameOf(whole));
         return StatusOf(whole);
     }
-    std::map<ComponentStatus, std::string> first;  // a component with that status
+    Holders holders;
     for (const auto& [name, component] : components) {
-        first.try_emplace(Judge(component), name);
+        holders[Judge(component)].push_back(name);
     }
-    const auto explain = [](ComponentStatus status, const std::string& name) {
-        Log("ToolsVersion: Status is %u because this is status of %s.\n",
-            static_cast<unsigned>(StatusOf(status)), name.c_str());
-        return StatusOf(status);
-    };
+    if (wishes.result) {
+        for (const auto& [status, names] : holders) {
+            Log("ToolsVersion: %-24s: (%3zu) %s\n", NameOf(status), names.size(),
+                JoinNames(names).c_str());
+        }
+    }
     for (const ComponentStatus status :
          {ComponentStatus::Blacklisted, ComponentStatus::TooOld, ComponentStatus::TooNew}) {
+        std::vector<std::string> names = holders[status];
         if (whole == status) {
-            return explain(status, "monolithic version");
+            names.insert(names.begin(), "monolithic version");
         }
-        if (first.contains(status)) {
-            return explain(status, first[status]);
+        if (!names.empty()) {
+            return Explain(status, names);
         }
     }
-    if (first.contains(ComponentStatus::Missing) &&
+    const std::vector<std::string>& missing = holders[ComponentStatus::Missing];
+    if (!missing.empty() &&
         (whole == ComponentStatus::SupportedOld || whole == ComponentStatus::SupportedNew)) {
-        return explain(whole, "monolithic version");
+        Log("ToolsVersion: Status is %s because this is status of monolithic version, and %s %s "
+            "missing from the guest.\n",
+            NameOf(whole), NameSome(missing).c_str(), missing.size() == 1 ? "is" : "are");
+        return StatusOf(whole);
     }
     for (const ComponentStatus status :
          {ComponentStatus::SupportedOld, ComponentStatus::SupportedNew}) {
-        if (first.contains(status)) {
-            return explain(status, first[status]);
+        if (!holders[status].empty()) {
+            return Explain(status, holders[status]);
         }
     }
     return Status::Current;
+}
+
+void ToolsVersion_SetHostManifestCacheDir(const std::string& directory) {
+    const std::scoped_lock lock(cacheLock);
+    cacheDirectory = directory;
 }
 
 ToolsVersionStatus ToolsVersion_GetStatus(const std::string& libDir, const ToolsVersionGuest& guest,
@@ -393,7 +557,7 @@ ToolsVersionStatus ToolsVersion_GetStatus(const std::string& libDir, const Tools
     }
     const auto compare = [&](const std::string& manifest) {
         const auto image = ToolsISO_Select(libDir, guest.system, hint, need);
-        const auto host = image ? ExtractManifest(*image, need) : std::nullopt;
+        const auto host = image ? GetHostManifest(*image, need) : std::nullopt;
         if (!host) {
             Log("Error getting host tools manifest files.\n");
             return Status::Unknown;

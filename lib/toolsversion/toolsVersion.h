@@ -49,6 +49,10 @@ struct ToolsVersionGuest {
     uint32_t version = kToolsVersionNone;  // as the guest has told it
     int32_t type = 0;                      // -1 to 2 are the host's tools
 };
+// Keeps the manifests of images in this directory, as NAME_manifest.txt, so that an image is read
+// only when it is newer. Empty: they aren't kept.
+void ToolsVersion_SetHostManifestCacheDir(const std::string& directory);
+
 // Reads the image, so it takes a while. Unknown versions (0xFFFFFFFF) are the caller's to find out.
 ToolsVersionStatus ToolsVersion_GetStatus(const std::string& libDir, const ToolsVersionGuest& guest,
                                           const std::optional<std::string>& hint,

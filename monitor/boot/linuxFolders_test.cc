@@ -1,12 +1,16 @@
 // Shared folders in a Linux guest: a tree there and back, and requests at random while the host's
 // links and directories change.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <random>
 
 #include "lib/hgfsServer/testing/restlessShare.h"
+#include "lib/misc/descriptor.h"
+#include "lib/misc/memUtil.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -80,6 +84,39 @@ TEST_F(LinuxFolders, ATreeComesBackTheSame) {
                             "; do (cd $tree; find . ! -type l -printf '%p %m\\n' | sort | md5sum); "
                             "done | uniq | wc -l"),
                   "1\n");
+    }
+    guest.PowerOff();
+}
+
+// The machine goes on while the host's file system doesn't answer; only the guest's processor
+// waits.
+TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    const TestDirectory share;
+    const std::string path = share.Path("file");
+    std::ofstream(path) << "text";
+    LinuxGuest guest(Settings(share.Path()));
+    ASSERT_TRUE(Boot(&guest));
+    signal(SIGIO, SIG_IGN);
+    for (const std::string channel : {"rpc", "vmci"}) {
+        // Whoever changes the size of a leased file waits until the lease is given up.
+        const Descriptor lease(open(path.c_str(), O_WRONLY | O_CLOEXEC));
+        if (fcntl(lease.Get(), F_SETLEASE, F_WRLCK) != 0) {
+            GTEST_SKIP() << "there are no leases on files in " << share.Path();
+        }
+        guest.Run("(sleep 1; guestTools hgfs resize " + channel + " Data/file 9; echo done >/tmp/" +
+                  channel + ") >/dev/null 2>&1 &");
+        while (fcntl(lease.Get(), F_GETLEASE) == F_WRLCK) {
+            Util_SleepUsec(10'000);
+        }
+        EXPECT_THAT(guest.Ask("HGFS"), testing::Optional(testing::HasSubstr("Data")));
+        EXPECT_EQ(fs::file_size(path), 4u);
+        fcntl(lease.Get(), F_SETLEASE, F_UNLCK);
+        guest.Run("until [ -e /tmp/" + channel + " ]; do sleep 0.1; done");
+        EXPECT_EQ(fs::file_size(path), 9u);
+        fs::resize_file(path, 4);
     }
     guest.PowerOff();
 }

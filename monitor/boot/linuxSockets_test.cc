@@ -29,10 +29,13 @@ class LinuxSockets : public testing::Test {
 
 TEST_F(LinuxSockets, CarryWhatIsSentEachWay) {
     LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
-                     "vmci0.present = TRUE\nvmci0.id = 4660\nmachine.id = here\n");
+                     "vmci0.present = TRUE\nvmci0.id = 4660\nmachine.id = here\n"
+                     "isolation.tools.hgfs.disable = FALSE\n");
     ASSERT_TRUE(Boot(&guest));
     EXPECT_EQ(guest.Run("guestTools vmci"), "context 4660\n");
     EXPECT_EQ(guest.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
+    // A request for a shared folder, which a virtual CPU works on. This one gets no reply.
+    EXPECT_EQ(guest.Run("guestTools vsockRpc 'f AAAAAAAA'"), "1 \n");
 
     const std::string client = "/usr/bin/python3 " QEV_SOURCE_DIR
                                "/monitor/boot/testing/vsockClient.py " +

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "devices/firmware/backdoor.h"
@@ -449,20 +450,72 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
-    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu"));
-    MakeImage(guest.Path("data"), 20);
-    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 20, guest.Path("data")));
-    const auto fileBytes = [&] { return std::filesystem::file_size(guest.Path("data.vuvu")); };
+    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "copy.vuvu") +
+                         Attach("sata0:2", "inPlace.vuvu") + "sata0:2.shrinkMode = inPlace\n");
+    const struct {
+        const char* file;
+        const char* label;
+        int megabytes;
+    } disks[] = {{"copy.vuvu", "sata0:1", 40}, {"inPlace.vuvu", "sata0:2", 80}};
+    for (const auto& disk : disks) {
+        MakeImage(guest.Path("data"), disk.megabytes);
+        ASSERT_TRUE(guest.MakeDisk(disk.file, disk.megabytes, guest.Path("data")));
+    }
     ASSERT_TRUE(guest.Boot());
-    guest.Run("ln -s /dev/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4) /tmp/disk");
-    guest.Run("dd if=/dev/zero of=/tmp/disk bs=1M count=15 conv=fsync");
-    const std::string sum = guest.Run("md5sum </tmp/disk");
-    const uintmax_t before = fileBytes();
-    // Readers are busy meanwhile.
-    guest.Run("while dd if=/tmp/disk of=/dev/null bs=64k iflag=direct; do :; done 2>/dev/null &");
-    EXPECT_TRUE(guest.Ask("Disk.ShrinkDisk deviceLabel=sata0:1"));
-    EXPECT_LT(fileBytes(), before / 2);
-    EXPECT_EQ(sum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum </tmp/disk"));
+    for (const auto& disk : disks) {
+        SCOPED_TRACE(disk.file);
+        const auto fileBytes = [&] { return std::filesystem::file_size(guest.Path(disk.file)); };
+        guest.Run("ln -sf /dev/$(grep -lx " + std::to_string(disk.megabytes * 2048) +
+                  " /sys/block/*/size | cut -d/ -f4) /tmp/disk");
+        guest.Run("dd if=/dev/zero of=/tmp/disk bs=1M count=" +
+                  std::to_string(disk.megabytes * 3 / 4) + " conv=fsync");
+        const std::string rest = "tail -c +1048577 /tmp/disk | md5sum";
+        const std::string sum = guest.Run(rest);
+        const uintmax_t before = fileBytes();
+        // Meanwhile the guest reads all of it, and writes the first MiB over and over.
+        guest.Run(
+            "rm -f /tmp/stop /tmp/last; while [ ! -e /tmp/stop ]; do cat /tmp/disk >/dev/null; "
+            "done "
+            "& { n=0; while [ ! -e /tmp/stop ]; do n=$((n + 1)); yes $n | head -c 1048576 | dd "
+            "of=/tmp/disk bs=64k iflag=fullblock conv=notrunc,fsync 2>/dev/null; done; echo $n "
+            ">/tmp/last; } &");
+        EXPECT_TRUE(guest.Ask(std::string("Disk.ShrinkDisk deviceLabel=") + disk.label));
+        EXPECT_LT(fileBytes(), before / 2);
+        guest.Run("touch /tmp/stop; while [ ! -s /tmp/last ]; do sleep 0.1; done");
+        guest.Run("echo 3 >/proc/sys/vm/drop_caches");
+        EXPECT_EQ(sum, guest.Run(rest));
+        EXPECT_EQ(guest.Run("yes $(cat /tmp/last) | head -c 1048576 | md5sum"),
+                  guest.Run("head -c 1048576 /tmp/disk | md5sum"));
+    }
+    guest.PowerOff();
+}
+
+// A snapshot closes the disks and gives them new links, in the middle of the copy.
+TEST(LinuxHotPlug, AShrinkGivesWayToASnapshot) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    constexpr int kMegabytes = 600;
+    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu"));
+    MakeImage(guest.Path("data"), kMegabytes);
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", kMegabytes, guest.Path("data")));
+    ASSERT_TRUE(guest.Boot());
+    std::optional<std::string> answer;
+    std::thread shrink(
+        [&] { answer = guest.Ask("Disk.ShrinkDisk deviceLabel=sata0:1 2>&1 || true"); });
+    const std::string copy = guest.Path("data.vuvu-dfgshkgrw-tmp");
+    for (int i = 0; i < 3000 && !std::filesystem::exists(copy); i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during"));
+    shrink.join();
+    EXPECT_THAT(answer, Optional(HasSubstr("Failed to complete a disk shrink operation")));
+    EXPECT_FALSE(std::filesystem::exists(copy));
+    const std::string disk = "/dev/$(grep -lx " + std::to_string(kMegabytes * 2048) +
+                             " /sys/block/*/size | cut -d/ -f4)";
+    const std::string sum = " | head -c 20971520 | md5sum";
+    EXPECT_EQ(guest.Run("cat " + disk + sum), RunOnHost("cat " + guest.Path("data") + sum));
     guest.PowerOff();
 }
 

@@ -31,6 +31,15 @@ signal.suspendOnHUP = TRUE
         EXPECT_EQ(sum, guest.Run("sync; echo 1 >/proc/sys/vm/drop_caches; md5sum </kept"));
     }
     EXPECT_EQ(sum, guest.EndWork());
+
+    // The guest's clock catches up with the time of a suspension.
+    constexpr int kSuspendedS = 60;
+    kill(guest.Pid(), SIGHUP);
+    ASSERT_EQ(0, guest.Wait());
+    std::this_thread::sleep_for(std::chrono::seconds(kSuspendedS));
+    ASSERT_TRUE(guest.Start());
+    guest.Run("start=$(date +%s); for i in $(seq 100); do [ $(date +%s) -lt " +
+              std::to_string(time(nullptr)) + " ] || break; sleep 1; done; [ $i -lt 100 ]");
     guest.ExpectCleanLog();
     guest.PowerOff();
 }

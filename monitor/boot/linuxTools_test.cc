@@ -166,7 +166,7 @@ sync
 END
 cat >/tmp/snapshotDone <<'END'
 echo later >/data/state
-[ -e /tmp/wantsDisks ] || exit
+[ $# != 0 ] || exit
 [ ! -e /tmp/hangs ] || { touch /tmp/hanging; sleep 1000; }
 mkdir -p /snapshot
 d=$(sh /tmp/find)
@@ -247,7 +247,7 @@ TEST_F(LinuxTools, AreReplaced) {
                           "until grep -q . /tmp/tools-upgrader.log; do sleep 0.1; done\n"
                           "guestTools rpc 'upgrader.setGuestFileRoot /tmp/up/'\n"
                           "END\n"
-                          "head -c 3000000 /dev/urandom >tools && "
+                          "head -c 6000000 /dev/urandom >tools && "
                           "xorriso -as mkisofs -quiet -R -o " +
                           image + " " + tree));
     ASSERT_TRUE(Boot(&guest));
@@ -273,6 +273,11 @@ guestTools rpc 'tools.capability.auto_upgrade 1'
 guestTools rpc 'tools.set.version 10240')");
     EXPECT_TRUE(Await(guest, "Tools", "version: 10240\n"));
     EXPECT_THAT(guest.Ask(install + " isUpgrade=true"), Optional(std::string()));
+    // Snapshots cut off what is being copied, which goes on afterwards.
+    guest.Run("until [ -s /tmp/up/linux.iso ]; do sleep 0.05; done");
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_THAT(guest.Ask("Snapshot.Take saveDeviceState=true"), Optional(testing::_));
+    }
     EXPECT_TRUE(Await(guest, "ToolsInstallManager", "lastInstallStatus: 1\n"));
     EXPECT_EQ(guest.Run("md5sum </tmp/up/linux.iso"), RunOnHost("md5sum <" + image));
     EXPECT_THAT(guest.Run("cat /tmp/tools-upgrader.log"), HasSubstr("upgrader.run --default"));

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -126,6 +127,13 @@ using GuestRpcHandler = bool (*)(void* data, const GuestRpcChannelInfo& channel,
 void GuestRpc_RegisterCommand(GuestRpcRow row, const char* isolation, const char* command,
                               GuestRpcHandler handler, void* data);
 void GuestRpc_UnregisterCommand(GuestRpcRow row);
+
+// For a command that waits for the host's files. `begin` is called as other handlers are. What it
+// returns then answers the command without any lock, while the machine goes on and the guest's
+// virtual CPU waits; the row may have been cleared meanwhile.
+using GuestRpcWork = std::function<bool(std::string* reply)>;
+using GuestRpcBeginFn = GuestRpcWork (*)(void* data, std::string_view arguments);
+void GuestRpc_RegisterWork(GuestRpcRow row, const char* command, GuestRpcBeginFn begin, void* data);
 
 // ---- Messages to the guest ---------------------------------------------------------------------
 

@@ -175,6 +175,9 @@ TEST_F(Checkpoint, ItemsComeBack) {
     EXPECT_FALSE(checkpoint.Restore(move));
     EXPECT_EQ(values.text, std::nullopt);
     EXPECT_EQ(Msg_TakeList().messages.front().id, "msg.checkpoint.string.encoding");
+    checkpoint.Bytes("text").assign(17 << 20, 'x');  // a few KB in a compressed file
+    EXPECT_FALSE(checkpoint.Restore(move));
+    EXPECT_EQ(Msg_TakeList().messages.front().id, "msg.checkpoint.string.length");
     checkpoint.Cut(1);
     EXPECT_EQ(checkpoint.Restore(move), CHECKPOINT_IO_ERROR);
 }

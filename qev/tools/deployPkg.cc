@@ -161,7 +161,8 @@ void HaveCopied(bool ok) {
 }
 
 void HaveDirectory(void*, const GuestRpcAnswer& answer) {
-    if (deployment.package.empty()) {
+    // Tools that start again ask for the package while it is still being copied for the last ones.
+    if (deployment.package.empty() || !deployment.guestPath.empty()) {
         return;
     }
     if (!IsValid(answer, PENDING)) {

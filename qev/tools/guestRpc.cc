@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "lib/config/configDB.h"
@@ -28,10 +29,12 @@ constexpr char kGuestInfoPath[] = "guest/guestInfo";
 
 // Guarded by the default device lock, as all below.
 struct Channel {
+    uint64_t command = 0;    // that is being worked on; 0: none
     bool hasAnswer = false;  // which the guest hasn't fetched yet
     std::string answer;
 };
 Channel channels[kGuestMsgChannels];
+uint64_t lastCommand = 0;
 bool isAudited = false;
 
 // ---- Commands from the guest -------------------------------------------------------------------
@@ -43,9 +46,21 @@ void OnAnswerDone(void*, unsigned index, uint32_t flags) {
     }
 }
 
+// The channel can have closed meanwhile, and have been opened by another program.
+void Answer(unsigned index, uint64_t command, std::string answer) {
+    Channel* const channel = &channels[index];
+    if (channel->command != command) {
+        return;
+    }
+    channel->command = 0;
+    channel->answer = std::move(answer);
+    GuestRpcAudit(kProtocol, index, GuestRpcDirection::Outgoing, {}, channel->answer);
+    channel->hasAnswer = GuestMsg_Post(index, channel->answer, OnAnswerDone, nullptr);
+}
+
 bool Receive(unsigned index, std::string_view message) {
     Channel* const channel = &channels[index];
-    if (channel->hasAnswer) {
+    if (channel->hasAnswer || channel->command != 0) {
         GUEST_LOG(
             "GuestRpc: Channel %u, Protocol error. The guest application was expected to fetch the "
             "result of the command it sent before sending another command\n",
@@ -55,11 +70,14 @@ bool Receive(unsigned index, std::string_view message) {
     const std::string_view name = message.substr(0, message.find(' '));
     GuestRpcAudit(kProtocol, index, GuestRpcDirection::Incoming, name, message);
     const GuestRpcChannelInfo info = {static_cast<uint16_t>(index), false, false};
-    GuestRpcRunCommand(info, message, &channel->answer);
-    GuestRpcAudit(kProtocol, index, GuestRpcDirection::Outgoing, {}, channel->answer);
-    channel->hasAnswer = GuestMsg_Post(index, channel->answer, OnAnswerDone, nullptr);
-    return channel->hasAnswer;
+    const uint64_t command = ++lastCommand;
+    channel->command = command;
+    GuestRpcRunCommand(info, message,
+                       [=](std::string answer) { Answer(index, command, std::move(answer)); });
+    return channel->hasAnswer || channel->command == command;
 }
+
+void OnClosed(unsigned index, GuestMsgCloseReason) { channels[index].command = 0; }
 
 bool WriteGuestLog(void*, const GuestRpcChannelInfo&, std::string_view text, std::string*) {
     if (Unicode_IsValidUTF8String(text)) {
@@ -188,7 +206,7 @@ bool PowerOn() {
         ClearChannels();
         GuestMsg_RegisterProtocol(kProtocolSlot, {.magic = kProtocolMagic,
                                                   .receive = Receive,
-                                                  .close = nullptr,
+                                                  .close = OnClosed,
                                                   .checkpointable = true});
         GuestRpcTclo_PowerOn();
     }

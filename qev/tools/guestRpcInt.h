@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -11,10 +12,11 @@ struct CheckpointState;
 
 // ---- The command table (guestRpcTable.cc) ------------------------------------------------------
 
-// Runs the guest's command line. The answer, which replaces the text of `answer`, is whole: "1 " or
-// "0 " and the handler's reply.
+// Runs the guest's command line. `answered` gets the whole answer, "1 " or "0 " and the handler's
+// reply: before this returns, or after the command's work.
+using GuestRpcAnsweredFn = std::function<void(std::string answer)>;
 void GuestRpcRunCommand(const GuestRpcChannelInfo& channel, std::string_view commandLine,
-                        std::string* answer);
+                        const GuestRpcAnsweredFn& answered);
 
 // ---- Messages to the guest (guestRpcTclo.cc) ---------------------------------------------------
 

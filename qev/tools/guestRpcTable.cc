@@ -2,6 +2,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
@@ -9,6 +10,7 @@
 #include "qev/main/device/device.h"
 #include "qev/tools/guestRpc.h"
 #include "qev/tools/guestRpcInt.h"
+#include "qev/tools/guestWork.h"
 #include "qev/tools/tools.h"
 
 namespace {
@@ -16,6 +18,7 @@ namespace {
 struct Command {
     std::string_view name;  // empty: the row is free
     GuestRpcHandler handler;
+    GuestRpcBeginFn begin;  // in place of the handler
     void* data;
     bool disabled;  // by its isolation setting: the guest finds it unknown
     bool privilegedOnly;
@@ -50,8 +53,25 @@ void GuestRpc_RegisterCommand(GuestRpcRow row, const char* isolation, const char
 void GuestRpc_RegisterCommandEx(GuestRpcRow row, const char* isolation, const char* command,
                                 GuestRpcHandler handler, void* data, const GuestRpcAccess& access) {
     VERIFY(row >= 0 && row < kGuestRpcRows && handler != nullptr);
-    const Command record = {command, handler, data, GuestIsolation_IsDisabled(isolation),
-                            IsRestricted(command, access)};
+    const Command record = {.name = command,
+                            .handler = handler,
+                            .begin = nullptr,
+                            .data = data,
+                            .disabled = GuestIsolation_IsDisabled(isolation),
+                            .privilegedOnly = IsRestricted(command, access)};
+    const RecLockScope lock(Device_GetDefaultLock());
+    commands[row] = record;
+}
+
+void GuestRpc_RegisterWork(GuestRpcRow row, const char* command, GuestRpcBeginFn begin,
+                           void* data) {
+    VERIFY(row >= 0 && row < kGuestRpcRows && begin != nullptr);
+    const Command record = {.name = command,
+                            .handler = nullptr,
+                            .begin = begin,
+                            .data = data,
+                            .disabled = false,
+                            .privilegedOnly = IsRestricted(command, {})};
     const RecLockScope lock(Device_GetDefaultLock());
     commands[row] = record;
 }
@@ -69,18 +89,29 @@ bool GuestRpc_IsCommandRegistered(GuestRpcRow row) {
 }
 
 void GuestRpcRunCommand(const GuestRpcChannelInfo& channel, std::string_view commandLine,
-                        std::string* answer) {
-    constexpr size_t kResultLength = 2;  // "1 "
-    answer->clear();
+                        const GuestRpcAnsweredFn& answered) {
+    const auto answer = [](const GuestRpcAnsweredFn& to, bool ok, std::string reply) {
+        constexpr size_t kResultLength = 2;  // "1 "
+        to(std::move(reply.insert(0, ok ? "1 " : "0 ", kResultLength)));
+    };
     const Command* const command = FindCommand(commandLine);
-    bool ok = false;
     if (command == nullptr) {
-        *answer = "Unknown command";
-    } else if (command->privilegedOnly && !channel.isPrivileged) {
-        *answer = "Permission denied";
-    } else {
-        const size_t arguments = std::min(command->name.size() + 1, commandLine.size());
-        ok = command->handler(command->data, channel, commandLine.substr(arguments), answer);
+        return answer(answered, false, "Unknown command");
     }
-    answer->insert(0, ok ? "1 " : "0 ", kResultLength);
+    if (command->privilegedOnly && !channel.isPrivileged) {
+        return answer(answered, false, "Permission denied");
+    }
+    const std::string_view arguments =
+        commandLine.substr(std::min(command->name.size() + 1, commandLine.size()));
+    if (command->begin != nullptr) {
+        return GuestWork_Post([=, work = command->begin(command->data, arguments)] {
+            std::string reply;
+            bool ok = false;
+            GuestWork_WithoutLocks([&] { ok = work(&reply); });
+            answer(answered, ok, std::move(reply));
+        });
+    }
+    std::string reply;
+    const bool ok = command->handler(command->data, channel, arguments, &reply);
+    answer(answered, ok, std::move(reply));
 }

@@ -46,6 +46,7 @@ struct Connection {
     GuestRpcChannelInfo info;
     int64_t lastActivityUs;
     std::vector<uint8_t> packet = {};  // with its length
+    uint64_t command = 0;              // the last one
     bool isClosing = false;
 
     ~Connection() {
@@ -107,13 +108,23 @@ bool Send(Connection* connection, std::string_view text) {
 }
 
 bool ReceiveCommand(Connection* connection, const std::string& text) {
-    constexpr char kProtocol[] = "RPCI vsock";
+    static constexpr char kProtocol[] = "RPCI vsock";
+    static uint64_t lastCommand = 0;
     const unsigned channel = connection->info.channel;
-    std::string answer;
+    const uint64_t command = ++lastCommand;
+    connection->command = command;
     GuestRpcAudit(kProtocol, channel, GuestRpcDirection::Incoming, {}, text);
-    GuestRpcRunCommand(connection->info, text, &answer);
-    GuestRpcAudit(kProtocol, channel, GuestRpcDirection::Outgoing, {}, answer);
-    return Send(connection, answer);
+    GuestRpcRunCommand(connection->info, text, [=](const std::string& answer) {
+        Connection* const current = rpci.connections[channel].get();
+        if (current == nullptr || current->command != command) {
+            return;  // closed meanwhile
+        }
+        GuestRpcAudit(kProtocol, channel, GuestRpcDirection::Outgoing, {}, answer);
+        if (!Send(current, answer)) {
+            Close(current);
+        }
+    });
+    return true;
 }
 
 bool ReceiveAnswer(Connection* connection, const std::string& text) {

@@ -103,7 +103,8 @@ void Direct(benchmark::State& state) {
     PowerOn();
     std::string answer;
     for (auto _ : state) {
-        GuestRpcRunCommand({}, "machine.id.get", &answer);
+        GuestRpcRunCommand({}, "machine.id.get",
+                           [&](std::string text) { answer = std::move(text); });
         benchmark::DoNotOptimize(answer);
     }
 }

@@ -528,8 +528,11 @@ bool ToolInstall_StartAutoUpgrade() {
 }
 
 bool ToolInstallTakeGuestDirectory(std::string directory) {
-    if (toolInstall.state != State::Idle &&
-        !(toolInstall.state == State::Inserted && toolInstall.autoUpgrade)) {
+    const auto isExpected = [] {
+        return toolInstall.state == State::Idle ||
+               (toolInstall.state == State::Inserted && toolInstall.autoUpgrade);
+    };
+    if (!isExpected()) {
         GUEST_LOG(
             "TOOLS INSTALL Received guest file root from upgrader during unexpected "
             "state...ignoring.\n");
@@ -538,7 +541,10 @@ bool ToolInstallTakeGuestDirectory(std::string directory) {
     if (!ToolInstallGetImagePath()) {
         return false;
     }
-    Tools_RunOnMainThread([directory = std::move(directory)] {
+    Tools_RunOnMainThread([isExpected, directory = std::move(directory)] {
+        if (!isExpected()) {
+            return;  // the guest has told it twice
+        }
         if (!ToolInstallCheckImage()) {
             Msg_Post(MsgSeverity::Warning);
             Log("TOOLS INSTALL Initialization failed.\n");
@@ -570,6 +576,9 @@ const char* ToolInstallStartAtShutdown() {
         return "Autoupgrade failed";
     }
     Tools_RunOnMainThread([] {
+        if (ToolInstall_IsActive()) {
+            return;
+        }
         toolInstall.hostInitiated = true;
         toolInstall.atShutdown = true;
         if (!ToolInstall_StartAutoUpgrade()) {

@@ -209,7 +209,7 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
         if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
             SynchronizeAfter("continue");
         }
-        Tools_RunOnMainThread(HgfcTransport_ResendPostponed);  // when all have come back
+        Tools_RunOnMainThread(HgfcTransport_ResendPostponed);
     }
     return CHECKPOINT_DONE;
 }

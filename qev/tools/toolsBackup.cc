@@ -63,8 +63,8 @@ struct Operation {
     // Of the call that is to be answered; null when there is none.
     ToolsBackupDoneFn done = nullptr;
     void* data = nullptr;
-    bool tellsLoss = false;  // `done` is called again when the guest fails at rest
-    bool awaitsEnd = false;  // ToolsBackup_EndQuiesce will come
+    bool withoutSnapshot = false;  // `done` is called again when the guest fails at rest
+    bool awaitsEnd = false;        // ToolsBackup_EndQuiesce will come
     CheckpointProgressFn progress = nullptr;
     void* progressData = nullptr;
 
@@ -439,7 +439,7 @@ void HaveCommitted() {
         return;
     }
     const ToolsBackupDoneFn done = operation->done;
-    if (!operation->tellsLoss) {
+    if (!operation->withoutSnapshot) {
         operation->done = nullptr;
         operation->awaitsEnd = true;
     }
@@ -457,14 +457,15 @@ bool TakeCommit(const std::string& text) {
     if (operation->state != State::Started) {
         return false;
     }
-    operation->writable = StrUtil_EqualsNoCase(text, "true");
+    // Without a snapshot there are no disks for the guest, and nothing that has a manifest.
+    operation->writable = !operation->withoutSnapshot && StrUtil_EqualsNoCase(text, "true");
     SetState(State::Committed);
     OnMainThread(HaveCommitted);
     return true;
 }
 
 bool TakeManifest(const std::string& event, const std::string& path, bool isGeneric) {
-    if (operation->state != State::Finishing) {
+    if (operation->state != State::Finishing || operation->withoutSnapshot) {
         GUEST_LOG("ToolsBackup: received %s in quiescing machine state %s\n", event.c_str(),
                   GetName(operation->state));
         return false;
@@ -642,7 +643,7 @@ void ToolsBackup_StartSnapshotQuiesce(ToolsBackupDoneFn done, void* data,
 void ToolsBackup_GuestQuiesceBegin(const ToolsQuiesceOptions& options, ToolsBackupDoneFn done,
                                    void* data) {
     if (Begin(done, data, options.timeoutS)) {
-        operation->tellsLoss = true;
+        operation->withoutSnapshot = true;
         SendStart(MakeStart({.options = options, .choice = DiskChoice::All}));
     }
 }
@@ -671,6 +672,7 @@ void ToolsBackup_EndQuiesce(int32_t uid, SnapshotError error, ToolsBackupDoneFn 
         SetState(State::Finishing);
         if (operation->writable) {
             if (!WritableSnapshot_Start(uid)) {
+                operation->aborted = true;
                 ToolsBackupAbort();
             }
         } else if (!ToolsBackupSend("vmbackup.snapshotDone")) {

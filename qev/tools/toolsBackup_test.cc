@@ -144,6 +144,19 @@ TEST_F(ToolsBackup, EveryFailureIsToldOnce) {
     }
 }
 
+// The guest wants the snapshot's disks, and there is no such snapshot.
+TEST_F(ToolsBackup, DisksThatCantBeGivenAreAFailure) {
+    Start();
+    Answer();
+    Tell("prov.snapshotCommit 0 true");
+    Settle();
+    End();
+    EXPECT_EQ(sent.back().message, "toolbox: vmbackup.abort");
+    Tell("req.done 0");
+    Settle();
+    EXPECT_THAT(TakeAnswers(), ElementsAre("start writable 0", "end 29"));
+}
+
 TEST_F(ToolsBackup, TheGuestAsksForTime) {
     Configure("snapshot.quiesce.timeout = 3600\n");
     Start();

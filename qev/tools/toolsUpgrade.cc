@@ -55,7 +55,8 @@ struct State {
     bool hasRestarted = false;  // since its last report
     int32_t upgradeVersion = 0;
     bool upgraderParameters = false;
-    WorkerGroup* workers = nullptr;  // made when it is first needed
+    WorkerGroup* workers = nullptr;           // made when it is first needed
+    std::unique_ptr<VmdbCtx> cacheDirectory;  // that a client chooses for the images' manifests
 };
 State state;
 
@@ -466,13 +467,36 @@ const std::span<const ToolsCommand> toolsUpgradeCommands = kCommands;
 
 // ---- Power and checkpoints ---------------------------------------------------------------------
 
+namespace {
+
+constexpr char kCacheDirectory[] = "guest/guestInfo/toolsManifestInfo/hostManifestCacheDir";
+
+void TakeCacheDirectory(void* /*data*/, std::span<const VmdbUpdate> /*updates*/) {
+    std::string directory;
+    if (state.cacheDirectory != nullptr &&
+        Vmdb_Get(state.cacheDirectory.get(), kCacheDirectory, &directory) >= 0 &&
+        !directory.empty()) {
+        ToolsVersion_SetHostManifestCacheDir(directory);
+    }
+}
+
+}  // namespace
+
 void ToolsUpgrade_PowerOn() {
     state = {};
+    state.cacheDirectory = QEVVmdb_AllocCtxWithCallbacks();
+    if (state.cacheDirectory == nullptr ||
+        Vmdb_RegisterCallback(state.cacheDirectory.get(), kCacheDirectory, VMDB_CB_UPDATES,
+                              TakeCacheDirectory) < 0) {
+        Log("%s failed to register ToolsHostManifestCacheDirCallback\n", "ToolsVmdbInit");
+    }
+    TakeCacheDirectory(nullptr, {});
     // What the disks have, until the guest reports.
     Tools_RunOnMainThread([] { SetVersionAndType(Tools_GetVersionAndType(), Disks::Keep); });
 }
 
 void ToolsUpgrade_PowerOff() {
+    state.cacheDirectory.reset();
     if (WorkerGroup* const workers = std::exchange(state.workers, nullptr)) {
         Worker_WaitGroup(workers);
         Worker_FreeGroup(workers);

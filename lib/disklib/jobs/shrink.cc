@@ -60,20 +60,76 @@ bool DiskLib_IsShrinkable(DiskLibHandle* handle) {
 
 DiskLibError DiskLib_Shrink(DiskLibHandle* handle, DiskLibProgressCallback progress,
                             DiskShrinkMode mode, const std::string& temporaryDir) {
-    DISKLIB_TRY(DiskLibCheckHandle(handle));
-    Log("DISKLIB-LIB   : Shrink (%s) chain %p.\n", "Synchronous", handle->chain.get());
-    const DiskLink& top = *handle->Top();
+    DiskLibShrinkSteps steps(handle, progress, mode, temporaryDir);
+    while (steps.Advance()) {
+        steps.Work();
+    }
+    return steps.Result();
+}
+
+DiskLibShrinkSteps::DiskLibShrinkSteps(DiskLibHandle* handle, DiskLibProgressCallback progress,
+                                       DiskShrinkMode mode, std::string temporaryDir)
+    : handle_(handle), callback_(progress), mode_(mode), temporaryDir_(std::move(temporaryDir)) {}
+
+DiskLibError DiskLibShrinkSteps::Begin() {
+    DISKLIB_TRY(DiskLibCheckHandle(handle_));
+    Log("DISKLIB-LIB   : Shrink (%s) chain %p.\n", "Synchronous", handle_->chain.get());
+    const DiskLink& top = *handle_->Top();
     if (!top.IsWritable()) {
         return DISKLIB_RDONLY;
     }
     if (top.descriptor.kind == DescriptorKind::LegacySparse && !top.IsRoot()) {
         return DISKLIB_CANTSHRINK;
     }
-    return RunOnExtents(handle, WritableExtents(DiskChainRange(*handle->chain, 0, 1)), progress,
-                        [&](DiskExtent* extent, DiskLibProgress* record) {
-                            return DiskExtent_Shrink(extent, record, !top.IsRoot(), mode,
-                                                     temporaryDir);
-                        });
+    extents_ = WritableExtents(DiskChainRange(*handle_->chain, 0, 1));
+    progress_.emplace(AllocatedSectors(extents_), callback_);
+    std::ranges::reverse(extents_);
+    return DISKLIB_SUCCESS;
+}
+DiskLibError DiskLibShrinkSteps::AdvanceExtent(bool* done) {
+    if (current_ == nullptr) {
+        DiskExtent* const extent = extents_.back();
+        extents_.pop_back();
+        const DiskLibError error = DiskExtent_BeginShrink(
+            extent, &*progress_, !handle_->Top()->IsRoot(), mode_, temporaryDir_, &current_);
+        if (current_ == nullptr) {
+            *done = true;
+            return error;
+        }
+    }
+    return current_->Advance(done);
+}
+
+bool DiskLibShrinkSteps::Advance() {
+    if (!progress_) {
+        if (result_ = Begin(); DiskLib_Failed(result_)) {
+            return false;
+        }
+    }
+    if (handle_->chain->combine != nullptr) {
+        current_.reset();
+        result_ = DISKLIB_BUSY;
+        return false;
+    }
+    const DiskLibJobMode mode(handle_->chain.get());
+    while (result_ != DISKLIB_CANCELLED && (current_ != nullptr || !extents_.empty())) {
+        bool done = false;
+        const DiskLibError error = AdvanceExtent(&done);
+        if (!DiskLib_Failed(error) && !done) {
+            return true;
+        }
+        current_.reset();
+        result_ = DiskLib_FirstError(error, result_);
+    }
+    return false;
+}
+
+void DiskLibShrinkSteps::Work() {
+    const DiskLibError error = current_ != nullptr ? current_->Work() : DISKLIB_SUCCESS;
+    if (DiskLib_Failed(error)) {
+        current_.reset();
+        result_ = error;
+    }
 }
 
 DiskLibError DiskLib_ShrinkCancel(DiskLibHandle* handle) {

@@ -1,11 +1,14 @@
 // Giving a disk's unused storage back to the host.
 //
-// These block, and the disk takes no requests meanwhile. After a failure, a cancel or a crash it
-// has the contents that it had.
+// These block, and but for the steps the disk takes no requests meanwhile. After a failure, a
+// cancel or a crash it has the contents that it had.
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "lib/disklib/diskLib.h"
 #include "lib/disklib/extent.h"
@@ -18,6 +21,33 @@ bool DiskLib_IsShrinkable(DiskLibHandle* handle);
                                           DiskLibProgressCallback progress = {},
                                           DiskShrinkMode mode = SHRINK_DEFAULT,
                                           const std::string& temporaryDir = {});
+
+// The same in steps, for a disk that stays in use. See DiskExtentShrink: requests are stopped for
+// each Advance, and go on during Work. The disk must be open as long as this lives. Letting go of
+// it cancels what isn't done.
+class DiskLibShrinkSteps {
+  public:
+    DiskLibShrinkSteps(DiskLibHandle* handle, DiskLibProgressCallback progress, DiskShrinkMode mode,
+                       std::string temporaryDir);
+    bool Advance();  // false when no step is left
+    void Work();
+    // An extent that fails doesn't keep the others from their turn; a cancel does.
+    DiskLibError Result() const { return result_; }
+
+  private:
+    DiskLibError Begin();
+    DiskLibError AdvanceExtent(bool* done);
+
+    DiskLibHandle* const handle_;
+    const DiskLibProgressCallback callback_;
+    const DiskShrinkMode mode_;
+    const std::string temporaryDir_;
+    std::vector<DiskExtent*> extents_;  // that are still to come, the next one last
+    std::optional<DiskLibProgress> progress_;
+    std::unique_ptr<DiskExtentShrink> current_;
+    DiskLibError result_ = DISKLIB_SUCCESS;
+};
+
 // NOTSUPPORTED for sparse disks, whose shrink is cancelled by its progress callback.
 [[nodiscard]] DiskLibError DiskLib_ShrinkCancel(DiskLibHandle* handle);
 

@@ -29,6 +29,7 @@
 #include "lib/disklib/common/grainTableCache.h"
 #include "lib/disklib/sparse/grainRecord.h"
 #include "lib/disklib/sparse/sparseFormat.h"
+#include "lib/misc/containers/bitVector.h"
 #include "lib/misc/encoding/littleEndian.h"
 
 // The two places of a table, in the order in which they are written.
@@ -95,6 +96,9 @@ struct SparseExtent : FileExtent {
     bool needsCheck = false;     // something failed, so that the unclean mark stays at the close
     uint32_t syncModeDepth = 0;  // of DISK_IO_MODE_SYNC, which must outlast a change of object
     std::unique_ptr<SparseGrainMD> md;
+
+    // While a shrink copies the extent: the grains that requests have begun to write.
+    std::unique_ptr<BitVector> written;
 
     SparsePreallocMode preallocMode = SparsePreallocMode::Off;
     uint64_t preallocatedEnd = 0;
@@ -191,8 +195,9 @@ std::optional<uint64_t> SparseExtentGetAllocatedSectors(DiskExtent* extent);
 DiskLibError SparseExtentGetAllocatedSectorChunks(DiskExtent* extent, uint64_t chunkSectors,
                                                   uint64_t start, uint64_t count,
                                                   uint64_t bitmapSector, BitVector* bitmap);
-DiskLibError SparseExtentShrink(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,
-                                uint32_t mode, const std::string& temporaryDir);
+DiskLibError SparseExtentBeginShrink(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,
+                                     uint32_t mode, const std::string& temporaryDir,
+                                     std::unique_ptr<DiskExtentShrink>* shrink);
 DiskLibError SparseExtentDefragment(DiskExtent* extent, DiskLibProgress* progress,
                                     const std::string& temporaryDir);
 DiskLibError SparseExtentInvalidateGrains(DiskExtent* extent, uint64_t chunkSectors,

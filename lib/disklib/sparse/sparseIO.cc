@@ -447,6 +447,12 @@ void SparseExtentRWv(DiskExtent* base, const DiskRoute& route, const IOVector& r
         DiskLibIOCounter_Done(counter, request.numBytes, DISKLIB_NOIO);
         return;
     }
+    if (extent->written != nullptr && !request.read && request.numSectors != 0) {
+        const SparseGeometry& geometry = extent->md->geometry;
+        const uint64_t first = GrainOf(geometry, request.startSector);
+        const uint64_t last = GrainOf(geometry, request.startSector + request.numSectors - 1);
+        BitVector_FillRange(extent->written.get(), first, last - first + 1);
+    }
     const std::optional<Run> run = FindWholeRun(*extent, request, TransferLimit(*extent));
     if (run && run->Source() == DiskPieceSource::Extent && !extent->IsCompressed() &&
         (request.read || !MeetsAllocation(*extent->md, request.startSector, request.numSectors))) {

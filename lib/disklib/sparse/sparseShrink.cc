@@ -2,6 +2,7 @@
 // between them in place, and rewriting them into a new file.
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include "lib/disklib/common/extentFormats.h"
 #include "lib/disklib/encryptedIO.h"
@@ -43,6 +44,17 @@ DiskLibError Settle(SparseExtent* extent) {
     return SparseExtentFlushDirtyGTs(extent);
 }
 
+// Reads from the start of a grain that lies at that sector of the file. Requests may go on
+// meanwhile, since they move no grain.
+DiskLibError ReadGrain(SparseExtent* extent, uint64_t grain, uint64_t fileSector, uint64_t sectors,
+                       uint8_t* buffer) {
+    const iovec entry = {buffer, SectorsToBytes(sectors)};
+    return DiskLib_MakeErrorFromObjLib(DiskLibEncryptedQueue(
+        extent->dataKey, extent->object.Get(),
+        {.entries = {&entry, 1}, .offset = SectorsToBytes(fileSector), .size = entry.iov_len},
+        extent->startSector + grain * extent->md->geometry.grainSectors));
+}
+
 // ---- Compaction ---------------------------------------------------------------------------------
 
 // The file is a row of slots, each of one grain. Working from both ends, the first slot whose grain
@@ -61,18 +73,34 @@ class Compaction {
           grainSectors_(extent->header->grainSize) {}
 
     DiskLibError Run() {
-        DiskLibError error = FindOwners();
         uint64_t front = 0;
+        return RunFrom(&front, UINT64_MAX);
+    }
+
+    // Begins behind the slots that an earlier call has dealt with, and ends after it has looked at
+    // about that many. Requests may change the extent between two calls: they only add slots at the
+    // end, and leave all grains where they are.
+    DiskLibError RunFrom(uint64_t* front, uint64_t mostSlots) {
+        DiskLibError error = FindOwners();
         uint64_t back = owners_.size();
-        while (!DiskLib_Failed(error) && front < back && !IsCancelled()) {
+        bool isOver = false;
+        while (!DiskLib_Failed(error) && *front < back && !isOver && !IsCancelled()) {
             bool kept = false;
-            error = Examine(front, &kept);
-            while (!DiskLib_Failed(error) && !kept && --back > front) {
-                if (error = Examine(back, &kept); kept) {
-                    moves_.push_back({owners_[back], SectorOf(back), SectorOf(front)});
+            error = Examine(*front, &kept);
+            while (!DiskLib_Failed(error) && !kept && back - 1 > *front && !isOver) {
+                if (error = Examine(--back, &kept); kept) {
+                    moves_.push_back({owners_[back], SectorOf(back), SectorOf(*front)});
                 }
+                isOver = numExamined_ >= mostSlots;
             }
-            front += kept ? 1 : 0;
+            if (kept) {
+                ++*front;
+            } else if (back - 1 > *front) {
+                dropped_.erase(owners_[*front]);  // stays until something is found to fill its slot
+            } else {
+                back = *front;
+            }
+            isOver = numExamined_ >= mostSlots;
             if (!DiskLib_Failed(error) && moves_.size() >= kGrainsPerRound) {
                 error = Commit(back);
             }
@@ -80,8 +108,11 @@ class Compaction {
         if (!DiskLib_Failed(error)) {
             error = Commit(back);
         }
-        return DiskLib_FirstError(error, front < back ? DISKLIB_CANCELLED : DISKLIB_SUCCESS);
+        isDone_ = *front >= back;
+        return DiskLib_FirstError(error,
+                                  isDone_ || !IsCancelled() ? DISKLIB_SUCCESS : DISKLIB_CANCELLED);
     }
+    bool IsDone() const { return isDone_; }
 
   private:
     struct Move {
@@ -120,6 +151,7 @@ class Compaction {
 
     DiskLibError Examine(uint64_t slot, bool* kept) {
         DiskLibProgress_Update(progress_, SectorsToBytes(grainSectors_));
+        numExamined_++;
         if (owners_[slot] == kNoGrain) {
             return DISKLIB_SUCCESS;
         }
@@ -217,36 +249,59 @@ class Compaction {
     std::vector<uint32_t> owners_;  // the grain in each slot when the work began
     SparseEntryChanges dropped_;    // these two of the current round
     std::vector<Move> moves_;
+    uint64_t numExamined_ = 0;
+    bool isDone_ = false;
 };
 
-DiskLibError SparseExtentInPlaceShrink(SparseExtent* extent, DiskLibProgress* progress,
-                                       bool hasParent) {
+class InPlaceShrink : public DiskExtentShrink {
+  public:
+    InPlaceShrink(SparseExtent* extent, DiskLibProgress* progress)
+        : extent_(extent), progress_(progress) {}
+
+    DiskLibError Advance(bool* done) override {
+        if (const DiskLibError error = Settle(extent_); DiskLib_Failed(error)) {
+            return error;
+        }
+        const uint64_t grainSectors = extent_->header->grainSize;
+        const DiskLibSectorBuffer buffer(SectorsToBytes(grainSectors));
+        const iovec entry = {buffer.Data(), SectorsToBytes(grainSectors)};
+        const auto isZero = [&](uint64_t grain, uint64_t fileSector, bool* drop) {
+            const DiskLibError error =
+                ReadGrain(extent_, grain, fileSector, grainSectors, buffer.Data());
+            *drop = ExtentFile_IsZero({&entry, 1});
+            return error;
+        };
+        // Each round reads all tables, so that of a large file looks at more.
+        const uint64_t slots = extent_->endSector / grainSectors;
+        Compaction compaction(extent_, "SparseExtentInPlaceShrink", isZero, progress_);
+        const DiskLibError error =
+            compaction.RunFrom(&front_, std::max(kSlotsPerStop, slots / kMostStops));
+        *done = compaction.IsDone();
+        return error;
+    }
+
+  private:
+    static constexpr uint64_t kSlotsPerStop = 1024;
+    static constexpr uint64_t kMostStops = 4096;
+
+    SparseExtent* const extent_;
+    DiskLibProgress* const progress_;
+    uint64_t front_ = 0;
+};
+
+DiskLibError CheckInPlaceShrink(const SparseExtent& extent, bool hasParent) {
     if (hasParent) {
         Log("DISKLIB-SPARSE: Shrink: \"%s\": SHRINK_IN_PLACE not implemented for child links, "
             "falling back to SHRINK_COPY.\n",
-            extent->path.c_str());
+            extent.path.c_str());
         return DISKLIB_INVAL;
     }
-    if (extent->legacy) {
+    if (extent.legacy) {
         Log("DISKLIB-SPARSE:Shrink: \"%s\": in-place shrink not supported for legacy disks.\n",
-            extent->path.c_str());
+            extent.path.c_str());
         return DISKLIB_INVAL;
     }
-    if (!extent->HasGrainGrid()) {
-        return DISKLIB_NOTSUPPORTED;
-    }
-    const uint64_t grainSectors = extent->header->grainSize;
-    const DiskLibSectorBuffer buffer(SectorsToBytes(grainSectors));
-    const iovec entry = {buffer.Data(), SectorsToBytes(grainSectors)};
-    const auto isZero = [&](uint64_t grain, uint64_t fileSector, bool* drop) {
-        const ObjLibError error = DiskLibEncryptedQueue(
-            extent->dataKey, extent->object.Get(),
-            {.entries = {&entry, 1}, .offset = SectorsToBytes(fileSector), .size = entry.iov_len},
-            extent->startSector + grain * grainSectors);
-        *drop = ExtentFile_IsZero({&entry, 1});
-        return DiskLib_MakeErrorFromObjLib(error);
-    };
-    return Compaction(extent, __func__, isZero, progress).Run();
+    return extent.HasGrainGrid() ? DISKLIB_SUCCESS : DISKLIB_NOTSUPPORTED;
 }
 
 // ---- Rewriting ----------------------------------------------------------------------------------
@@ -271,7 +326,7 @@ class SyncModeScope {
     FileExtent* const extent_;
 };
 
-// Inside a SyncModeScope.
+// For an extent whose requests are completed inside their calls.
 DiskLibError Transfer(SparseExtent* extent, uint64_t sector, uint64_t count, void* buffer,
                       bool read) {
     IOVector request;
@@ -301,98 +356,20 @@ DiskLibError CopyDescriptor(const SparseExtent& from, const SparseExtent& to) {
     return error;
 }
 
-DiskLibError CopyHeader(const SparseExtent& from, SparseExtent* to, ZeroGrains zeros) {
+// All but the descriptor.
+void CopyHeader(const SparseExtent& from, SparseExtent* to, ZeroGrains zeros) {
     to->headerDirty = true;
     if (from.legacy) {
         const LegacySparseHeader layout = std::exchange(*to->legacy, *from.legacy);
         to->legacy->rootOffset = layout.rootOffset;
         to->legacy->numRootEntries = layout.numRootEntries;
-        return DISKLIB_SUCCESS;
-    }
-    if (zeros == ZeroGrains::Mark || (zeros == ZeroGrains::Keep && from.HasFlag(FLAG_MAGIC_GTE))) {
+    } else if (zeros == ZeroGrains::Mark ||
+               (zeros == ZeroGrains::Keep && from.HasFlag(FLAG_MAGIC_GTE))) {
         to->header->flags |= FLAG_MAGIC_GTE;
         to->header->version = SparseFormat_VersionOfFlags(to->header->flags);
     } else if (from.HasFlag(FLAG_MAGIC_GTE)) {
         Log("DISKLIB-SPARSE: Removed MAGIC_GTE from older sparse base disk.\n");
     }
-    return CopyDescriptor(from, *to);
-}
-
-// In the order of the disk. The new extent turns a write of zeros into MAGIC_GTE by itself.
-DiskLibError CopyGrains(SparseExtent* from, SparseExtent* to, ZeroGrains zeros,
-                        DiskLibProgress* progress) {
-    const SyncModeScope reading(from);
-    const SyncModeScope writing(to);
-    const SparseGeometry& geometry = from->md->geometry;
-    const DiskLibSectorBuffer buffer(SectorsToBytes(geometry.grainSectors));
-    std::vector<uint64_t> starts;
-    for (uint64_t first = 0; first < from->numSectors; first += geometry.SectorsPerGT()) {
-        starts.clear();
-        DiskLibError error =
-            WalkEntries(from, first, geometry.SectorsPerGT(), [&](uint64_t grain, uint32_t) {
-                if (grain * geometry.grainSectors < from->numSectors) {
-                    starts.push_back(grain * geometry.grainSectors);
-                }
-            });
-        for (size_t i = 0; i < starts.size() && !DiskLib_Failed(error); i++) {
-            const uint64_t count = std::min(geometry.grainSectors, from->numSectors - starts[i]);
-            const iovec data = {buffer.Data(), SectorsToBytes(count)};
-            error = Transfer(from, starts[i], count, buffer.Data(), true);
-            if (!DiskLib_Failed(error) &&
-                (zeros != ZeroGrains::Drop || !ExtentFile_IsZero({&data, 1}))) {
-                error = Transfer(to, starts[i], count, buffer.Data(), false);
-            }
-            if (!DiskLib_Failed(error) && !DiskLibProgress_Update(progress, data.iov_len)) {
-                error = DISKLIB_CANCELLED;
-            }
-        }
-        if (DiskLib_Failed(error)) {
-            return error;
-        }
-    }
-    return DISKLIB_SUCCESS;
-}
-
-DiskLibError BuildCopy(SparseExtent* extent, const std::string& path, ZeroGrains zeros,
-                       DiskLibProgress* progress) {
-    DiskLibExtentCreateParam entry = {.path = path,
-                                      .permissionHint = extent->path,
-                                      .length = extent->Capacity(),
-                                      .grainSize = extent->md->geometry.grainSectors};
-    if (extent->header) {
-        entry.embeddedDescSize = extent->header->descriptorSize;
-        entry.streamOptimized = extent->HasFlag(FLAG_MARKERS);
-        entry.compressAlgorithm = extent->IsCompressed() ? COMPRESSION_DEFLATE : COMPRESSION_NONE;
-    } else {
-        // Enough to open it; it gets the old header afterwards.
-        entry.layout = SPARSE_LAYOUT_LEGACY;
-        entry.legacy = {.totalCapacity = static_cast<uint32_t>(extent->startSector + entry.length),
-                        .singleCOWDiskSize = static_cast<uint32_t>(entry.length)};
-    }
-    std::unique_ptr<DiskExtent> opened;
-    DiskLibError error = DiskExtent_Create(&entry, nullptr, 0, nullptr);
-    if (!DiskLib_Failed(error)) {
-        error = DiskExtent_Open({.flags = extent->flags & ~OPEN_LOCK,
-                                 .startSector = extent->startSector,
-                                 .numSectors = extent->numSectors,
-                                 .dataKey = extent->dataKey},
-                                '"' + path + '"', "", &opened);
-    }
-    if (DiskLib_Failed(error)) {
-        Log("DISKLIB-SPARSE: failed to create extent from extent.\n");
-        return error;
-    }
-    SparseExtent* const copy = &AsSparse(opened.get());
-    copy->preallocMode = SparsePreallocMode::Off;
-    error = DiskLib_FirstError(DiskExtent_SetIOMode(copy, DISK_IO_MODE_BIG_JOB),
-                               CopyHeader(*extent, copy, zeros));
-    if (!DiskLib_Failed(error)) {
-        error = CopyGrains(extent, copy, zeros, progress);
-    }
-    if (!DiskLib_Failed(error)) {
-        error = DiskExtent_Sync(copy);
-    }
-    return DiskLib_Failed(error) ? error : DiskExtent_Close(std::move(opened));
 }
 
 bool HasRoom(const std::string& path, uint64_t bytes) {
@@ -434,44 +411,248 @@ DiskLibError Reopen(SparseExtent* extent) {
     return DISKLIB_SUCCESS;
 }
 
-// The copy takes the old file's place by one rename, so that the name never leads to anything but a
-// whole extent.
-DiskLibError Rewrite(SparseExtent* extent, ZeroGrains zeros, DiskLibProgress* progress,
-                     const std::string& temporaryDir) {
-    const std::string& suffix = diskLibMiscOptions.tmpShrinkDefragExtension;
-    // Of a symbolic link, the file behind it is replaced.
-    const std::optional<std::string> target = File_FullPath(extent->path);
-    if (!ObjLib_IsFilePath(extent->path) || !target || suffix.empty()) {
-        return DISKLIB_NOTSUPPORTED;
-    }
-    const std::string beside = *target + suffix;
-    const uint64_t bytes = SectorsToBytes(extent->endSector);
-    std::string temporary = beside;
-    RemoveTemporary(beside);
-    if (!HasRoom(beside, bytes)) {
-        std::string name;
-        File_GetPathName(beside, nullptr, &name);
-        temporary = File_PathJoin(temporaryDir, name);
-        if (temporaryDir.empty() || !HasRoom(temporary, bytes)) {
-            Log("DISKLIB-SPARSE: Not enough space.  You need %lu bytes free.\n", bytes);
-            return DISKLIB_NOSPACE;
-        }
-        RemoveTemporary(temporary);
-    }
-    DiskLibError error = BuildCopy(extent, temporary, zeros, progress);
-    if (!DiskLib_Failed(error) && !((temporary == beside || File_Move(temporary, beside)) &&
-                                    File_ReplaceFile(*target, beside))) {
-        error = DiskLib_MakeErrorFromFileIO(FIO_ERROR);
-        Log("DISKLIB-SPARSE: Failed to rename from '%s' to '%s': %s (%d)\n", temporary.c_str(),
-            target->c_str(), DiskLib_Err2String(error), error);
-    }
-    if (DiskLib_Failed(error)) {
-        RemoveTemporary(temporary);
-        RemoveTemporary(beside);
-        return error;
-    }
-    return Reopen(extent);
+bool HasAny(const BitVector* bits, uint64_t start, uint64_t end) {
+    uint64_t found;
+    return BitVector_FindNextBit(bits, start, true, &found) && found < end;
 }
+
+// Builds a new file beside the old one, while requests go on, and puts it in the old one's place.
+// All grains are copied first, in the order of the disk, and then, over and over, those that have
+// been written meanwhile, until they are few. The old file is whole until one rename ends its time.
+class Rewriting : public DiskExtentShrink {
+  public:
+    Rewriting(SparseExtent* extent, ZeroGrains zeros, DiskLibProgress* progress,
+              std::string temporaryDir)
+        : extent_(extent),
+          zeros_(zeros),
+          progress_(progress),
+          temporaryDir_(std::move(temporaryDir)) {}
+
+    ~Rewriting() override {
+        StopRecording();
+        copy_.reset();
+        if (!temporary_.empty()) {
+            RemoveTemporary(temporary_);
+            RemoveTemporary(beside_);
+        }
+    }
+
+    // Copies the pending grains.
+    DiskLibError Work() override {
+        const SparseGeometry& geometry = extent_->md->geometry;
+        const uint64_t perTable = geometry.numGTEsPerGT;
+        std::vector<std::pair<uint64_t, uint32_t>> grains;  // and where they lie
+        for (uint64_t first = 0; first < pending_->numBits; first += perTable) {
+            if (!HasAny(pending_.get(), first, first + perTable)) {
+                continue;
+            }
+            grains.clear();
+            DiskLibError error = ListPending(first, &grains);
+            for (size_t i = 0; i < grains.size() && !DiskLib_Failed(error); i++) {
+                error = CopyGrain(grains[i].first, grains[i].second);
+            }
+            if (DiskLib_Failed(error)) {
+                return error;
+            }
+        }
+        isRepeated_ = true;
+        return DISKLIB_SUCCESS;
+    }
+
+    DiskLibError Advance(bool* done) override {
+        DiskLibError error = Settle(extent_);
+        if (!DiskLib_Failed(error) && copy_ == nullptr) {
+            if (error = Begin(); DiskLib_Failed(error) || CanCopyLive()) {
+                return error;
+            }
+            const SyncModeScope reading(extent_);
+            error = Work();
+        } else if (!DiskLib_Failed(error)) {
+            {
+                const DiskChainLockScope scope(extent_->lock);
+                pending_ =
+                    std::exchange(extent_->written, BitVector_AllocOrPanic(pending_->numBits));
+            }
+            if (BitVector_CountSetBits(pending_.get()) > kGrainsForStop &&
+                ++rounds_ < kMostRounds) {
+                return DISKLIB_SUCCESS;
+            }
+            error = Work();
+        }
+        *done = true;
+        return DiskLib_Failed(error) ? error : Finish();
+    }
+
+  private:
+    static constexpr uint64_t kGrainsForStop = 512;
+    static constexpr int kMostRounds = 8;  // for guests that write as fast as this copies
+
+    // Other files need their requests' help to be read.
+    bool CanCopyLive() const { return extent_->HasGrainGrid(); }
+
+    void StopRecording() {
+        const DiskChainLockScope scope(extent_->lock);
+        extent_->written.reset();
+    }
+
+    DiskLibError Begin() {
+        const std::string& suffix = diskLibMiscOptions.tmpShrinkDefragExtension;
+        // Of a symbolic link, the file behind it is replaced.
+        const std::optional<std::string> target = File_FullPath(extent_->path);
+        if (!ObjLib_IsFilePath(extent_->path) || !target || suffix.empty()) {
+            return DISKLIB_NOTSUPPORTED;
+        }
+        target_ = *target;
+        beside_ = target_ + suffix;
+        const uint64_t bytes = SectorsToBytes(extent_->endSector);
+        std::string temporary = beside_;
+        RemoveTemporary(beside_);
+        if (!HasRoom(beside_, bytes)) {
+            std::string name;
+            File_GetPathName(beside_, nullptr, &name);
+            temporary = File_PathJoin(temporaryDir_, name);
+            if (temporaryDir_.empty() || !HasRoom(temporary, bytes)) {
+                Log("DISKLIB-SPARSE: Not enough space.  You need %lu bytes free.\n", bytes);
+                return DISKLIB_NOSPACE;
+            }
+            RemoveTemporary(temporary);
+        }
+        temporary_ = temporary;
+        const uint64_t grains =
+            DivideRoundingUp(extent_->numSectors, extent_->md->geometry.grainSectors);
+        pending_ = BitVector_AllocOrPanic(grains);
+        held_ = BitVector_AllocOrPanic(grains);
+        BitVector_FillRange(pending_.get(), 0, grains);
+        const DiskChainLockScope scope(extent_->lock);
+        extent_->written = BitVector_AllocOrPanic(grains);
+        return CreateCopy();
+    }
+
+    DiskLibError CreateCopy() {
+        DiskLibExtentCreateParam entry = {.path = temporary_,
+                                          .permissionHint = extent_->path,
+                                          .length = extent_->Capacity(),
+                                          .grainSize = extent_->md->geometry.grainSectors};
+        if (extent_->header) {
+            entry.embeddedDescSize = extent_->header->descriptorSize;
+            entry.streamOptimized = extent_->HasFlag(FLAG_MARKERS);
+            entry.compressAlgorithm =
+                extent_->IsCompressed() ? COMPRESSION_DEFLATE : COMPRESSION_NONE;
+        } else {
+            // Enough to open it; it gets the old header afterwards.
+            entry.layout = SPARSE_LAYOUT_LEGACY;
+            entry.legacy = {
+                .totalCapacity = static_cast<uint32_t>(extent_->startSector + entry.length),
+                .singleCOWDiskSize = static_cast<uint32_t>(entry.length)};
+        }
+        DiskLibError error = DiskExtent_Create(&entry, nullptr, 0, nullptr);
+        if (!DiskLib_Failed(error)) {
+            error = DiskExtent_Open({.flags = extent_->flags & ~OPEN_LOCK,
+                                     .startSector = extent_->startSector,
+                                     .numSectors = extent_->numSectors,
+                                     .dataKey = extent_->dataKey},
+                                    '"' + temporary_ + '"', "", &copy_);
+        }
+        if (DiskLib_Failed(error)) {
+            Log("DISKLIB-SPARSE: failed to create extent from extent.\n");
+            return error;
+        }
+        SparseExtent* const copy = &AsSparse(copy_.get());
+        copy->preallocMode = SparsePreallocMode::Off;
+        CopyHeader(*extent_, copy, zeros_);
+        return DiskLib_FirstError(DiskExtent_SetIOMode(copy, DISK_IO_MODE_BIG_JOB),
+                                  ExtentFile_SetIOMode(copy, DISK_IO_MODE_SYNC));
+    }
+
+    // A grain that the file doesn't have needs no copy. Those that requests add are pending later.
+    DiskLibError ListPending(uint64_t first, std::vector<std::pair<uint64_t, uint32_t>>* grains) {
+        const SparseGeometry& geometry = extent_->md->geometry;
+        bool isSound = true;
+        const DiskChainLockScope scope(extent_->lock);
+        const DiskLibError error = WalkEntries(
+            extent_, first * geometry.grainSectors, geometry.SectorsPerGT(),
+            [&](uint64_t grain, uint32_t gte) {
+                if (grain < pending_->numBits && BitVector_IsSet(pending_.get(), grain)) {
+                    isSound = isSound &&
+                              (gte == MAGIC_GTE || SparseExtentIsGrainSector(*extent_, gte, 1));
+                    grains->emplace_back(grain, gte);
+                }
+            });
+        return DiskLib_FirstError(error, isSound ? DISKLIB_SUCCESS : DISKLIB_NEEDSREPAIR);
+    }
+
+    // The new extent turns a write of zeros into MAGIC_GTE by itself.
+    DiskLibError CopyGrain(uint64_t grain, uint32_t gte) {
+        const uint64_t grainSectors = extent_->md->geometry.grainSectors;
+        const uint64_t start = grain * grainSectors;
+        const uint64_t count = std::min(grainSectors, extent_->numSectors - start);
+        const DiskLibSectorBuffer buffer(SectorsToBytes(count));
+        const iovec data = {buffer.Data(), SectorsToBytes(count)};
+        DiskLibError error = DISKLIB_SUCCESS;
+        if (!CanCopyLive()) {
+            error = Transfer(extent_, start, count, buffer.Data(), true);
+        } else if (gte == MAGIC_GTE) {
+            memset(data.iov_base, 0, data.iov_len);
+        } else {
+            error = ReadGrain(extent_, grain, gte, count, buffer.Data());
+        }
+        const bool isNeeded = zeros_ != ZeroGrains::Drop || BitVector_IsSet(held_.get(), grain) ||
+                              !ExtentFile_IsZero({&data, 1});
+        if (!DiskLib_Failed(error) && isNeeded) {
+            BitVector_FillRange(held_.get(), grain, 1);
+            error = Transfer(&AsSparse(copy_.get()), start, count, buffer.Data(), false);
+        }
+        return !DiskLib_Failed(error) && !ReportProgress(data.iov_len) ? DISKLIB_CANCELLED : error;
+    }
+
+    // Grains that are copied again don't count, but can be cancelled.
+    bool ReportProgress(uint64_t bytes) {
+        if (!isRepeated_ || progress_ == nullptr || progress_->callback.function == nullptr) {
+            return DiskLibProgress_Update(progress_, bytes);
+        }
+        return progress_->callback.function(progress_->callback.clientData, progress_->done,
+                                            progress_->total);
+    }
+
+    // The copy takes the old file's place by one rename, so that the name never leads to anything
+    // but a whole extent.
+    DiskLibError Finish() {
+        StopRecording();
+        // Its database may have changed until now.
+        DiskLibError error =
+            extent_->header ? CopyDescriptor(*extent_, AsSparse(copy_.get())) : DISKLIB_SUCCESS;
+        if (!DiskLib_Failed(error)) {
+            error = DiskExtent_Sync(copy_.get());
+        }
+        if (!DiskLib_Failed(error)) {
+            error = DiskExtent_Close(std::move(copy_));
+        }
+        if (!DiskLib_Failed(error) && !((temporary_ == beside_ || File_Move(temporary_, beside_)) &&
+                                        File_ReplaceFile(target_, beside_))) {
+            error = DiskLib_MakeErrorFromFileIO(FIO_ERROR);
+            Log("DISKLIB-SPARSE: Failed to rename from '%s' to '%s': %s (%d)\n", temporary_.c_str(),
+                target_.c_str(), DiskLib_Err2String(error), error);
+        }
+        if (DiskLib_Failed(error)) {
+            return error;
+        }
+        temporary_.clear();
+        return Reopen(extent_);
+    }
+
+    SparseExtent* const extent_;
+    const ZeroGrains zeros_;
+    DiskLibProgress* const progress_;
+    const std::string temporaryDir_;
+    std::string target_;
+    std::string beside_;
+    std::string temporary_;  // the copy's file while there is one
+    std::unique_ptr<DiskExtent> copy_;
+    std::unique_ptr<BitVector> pending_;  // grains that the next work copies
+    std::unique_ptr<BitVector> held_;     // that the copy has
+    int rounds_ = 0;
+    bool isRepeated_ = false;
+};
 
 }  // namespace
 
@@ -541,27 +722,33 @@ DiskLibError SparseExtentGetAllocatedSectorChunks(DiskExtent* base, uint64_t chu
 
 // ---- Jobs ---------------------------------------------------------------------------------------
 
-DiskLibError SparseExtentShrink(DiskExtent* base, DiskLibProgress* progress, bool hasParent,
-                                uint32_t mode, const std::string& temporaryDir) {
+DiskLibError SparseExtentBeginShrink(DiskExtent* base, DiskLibProgress* progress, bool hasParent,
+                                     uint32_t mode, const std::string& temporaryDir,
+                                     std::unique_ptr<DiskExtentShrink>* shrink) {
     SparseExtent* const extent = &AsSparse(base);
     if (extent->klfsSparse || mode > SHRINK_COPY) {
         return extent->klfsSparse ? DISKLIB_NOTSUPPORTED : DISKLIB_INVAL;
     }
-    if (const DiskLibError error = Settle(extent); DiskLib_Failed(error)) {
-        return error;
+    if (mode != SHRINK_IN_PLACE) {
+        *shrink = std::make_unique<Rewriting>(
+            extent, hasParent ? ZeroGrains::Mark : ZeroGrains::Drop, progress, temporaryDir);
+        return DISKLIB_SUCCESS;
     }
-    return mode == SHRINK_IN_PLACE
-               ? SparseExtentInPlaceShrink(extent, progress, hasParent)
-               : Rewrite(extent, hasParent ? ZeroGrains::Mark : ZeroGrains::Drop, progress,
-                         temporaryDir);
+    const DiskLibError error = CheckInPlaceShrink(*extent, hasParent);
+    if (!DiskLib_Failed(error)) {
+        *shrink = std::make_unique<InPlaceShrink>(extent, progress);
+    }
+    return error;
 }
 
 DiskLibError SparseExtentDefragment(DiskExtent* base, DiskLibProgress* progress,
                                     const std::string& temporaryDir) {
     SparseExtent* const extent = &AsSparse(base);
-    const DiskLibError error = extent->klfsSparse ? DISKLIB_NOTSUPPORTED : Settle(extent);
-    return DiskLib_Failed(error) ? error
-                                 : Rewrite(extent, ZeroGrains::Keep, progress, temporaryDir);
+    if (extent->klfsSparse) {
+        return DISKLIB_NOTSUPPORTED;
+    }
+    Rewriting rewriting(extent, ZeroGrains::Keep, progress, temporaryDir);
+    return DiskExtentShrink_Run(&rewriting);
 }
 
 DiskLibError SparseExtentInvalidateGrains(DiskExtent* base, uint64_t chunkSectors,

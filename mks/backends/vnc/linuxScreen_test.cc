@@ -17,7 +17,7 @@ namespace {
 constexpr size_t kColumns = 80;
 constexpr size_t kRows = 25;
 
-// The picture of one character, as text.
+// The picture of one character, as text. A selected line has the colours the other way round.
 std::string Cell(const RfbClient& client, size_t column, size_t row) {
     const int width = client.width / static_cast<int>(kColumns);
     const int height = client.height / static_cast<int>(kRows);
@@ -29,6 +29,11 @@ std::string Cell(const RfbClient& client, size_t column, size_t row) {
             cell += colour == 0 ? '.' : '#';
         }
         cell += '\n';
+    }
+    if (std::ranges::count(cell, '#') > std::ranges::count(cell, '.')) {
+        std::ranges::transform(cell, cell.begin(), [](char dot) {
+            return dot == '#' ? '.' : dot == '.' ? '#' : dot;
+        });
     }
     return cell;
 }
@@ -117,10 +122,29 @@ TEST(LinuxScreen, ShowsTheTextConsole) {
             << client.error() << "\n"
             << FindDifference(client, text);
     }
-    if (RealMachine::GetClientObstacle().empty()) {
-        EXPECT_TRUE(TakeScreenshot(guest) == client.pixels);
+    if (!RealMachine::GetClientObstacle().empty()) {
+        return guest.PowerOff();
     }
-    guest.PowerOff();
+    EXPECT_TRUE(TakeScreenshot(guest) == client.pixels);
+
+    guest.Run(
+        "printf 'menuentry \"A choice\" { true; }\\nmenuentry Another { true; }\\nset timeout=-1' "
+        ">/boot/grub/grub.cfg; sync");
+    guest.Send("reboot\n");
+    std::string menu;
+    EXPECT_TRUE(client.WaitFor([&] {
+        guest.Ask("MKS.RefreshTextScreen");
+        const std::vector<uint8_t> bytes =
+            ReadBytes(guest.Ask("MKS").value_or(""), "characterData");
+        menu.assign(bytes.begin(), bytes.end());
+        std::ranges::replace(menu, '\0', ' ');
+        return menu.size() == kColumns * kRows && menu.find("Another") != menu.npos &&
+               FindDifference(client, menu).empty();
+    })) << client.error()
+        << "\n"
+        << menu;
+    guest.Ask("PowerState.InitiatePowerOff opType=2");
+    EXPECT_EQ(guest.Wait(), 0);
 }
 
 // The guest's frame buffer is filled with noise from a disk.
@@ -162,19 +186,32 @@ std::vector<uint8_t> MakeNoise(int bits) {
     return bytes;
 }
 
-// How many pixels of a picture differ from what the guest has written.
-size_t CountDifferences(const Depth& depth, const std::vector<uint32_t>& picture) {
-    if (picture.size() != kPixels) {
-        return kPixels;
+// What people see of the noise.
+class Picture {
+  public:
+    explicit Picture(const Depth& depth) : exact_(depth.exact) {
+        const std::vector<uint8_t> noise = MakeNoise(depth.bits);
+        for (size_t at = 0; at < noise.size(); at += static_cast<size_t>(depth.bits) / 8) {
+            pixels_.push_back(depth.read(&noise[at]) & exact_);
+        }
     }
-    const std::vector<uint8_t> noise = MakeNoise(depth.bits);
-    size_t differences = 0;
-    for (size_t i = 0; i < kPixels; i++) {
-        const uint32_t wanted = depth.read(&noise[i * static_cast<size_t>(depth.bits) / 8]);
-        differences += ((picture[i] ^ wanted) & depth.exact) != 0;
+
+    // How many pixels of another picture differ.
+    size_t CountDifferences(const std::vector<uint32_t>& other) const {
+        if (other.size() != kPixels) {
+            return kPixels;
+        }
+        size_t differences = 0;
+        for (size_t i = 0; i < kPixels; i++) {
+            differences += (other[i] & exact_) != pixels_[i];
+        }
+        return differences;
     }
-    return differences;
-}
+
+  private:
+    const uint32_t exact_;
+    std::vector<uint32_t> pixels_;
+};
 
 // The whole screen of an X server.
 std::vector<uint32_t> GrabServer(const RealMachine& machine) {
@@ -222,6 +259,7 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
     size_t offset = 0;
     for (const Depth& depth : kDepths) {
         SCOPED_TRACE(depth.bits);
+        const Picture picture(depth);
         const std::string mode = std::to_string(kWidth) + "x" + std::to_string(kHeight) + "x" +
                                  std::to_string(depth.bits);
         guest.Run("sed -i 's/^set gfxpayload=.*/set gfxpayload=" + mode +
@@ -236,16 +274,16 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
             std::to_string(offset) + " count=" + std::to_string(blocks));
         offset += blocks;
 
-        EXPECT_TRUE(viewer->WaitFor([&] { return CountDifferences(depth, viewer->pixels) == 0; }))
-            << viewer->error() << " " << CountDifferences(depth, viewer->pixels);
+        EXPECT_TRUE(viewer->WaitFor([&] { return picture.CountDifferences(viewer->pixels) == 0; }))
+            << viewer->error() << " " << picture.CountDifferences(viewer->pixels);
         if (hasClient) {
-            EXPECT_EQ(CountDifferences(depth, TakeScreenshot(guest)), 0u);
+            EXPECT_EQ(picture.CountDifferences(TakeScreenshot(guest)), 0u);
         }
         if (hasWindow) {
-            for (int i = 0; i < 50 && CountDifferences(depth, GrabServer(guest)) != 0; i++) {
+            for (int i = 0; i < 50 && picture.CountDifferences(GrabServer(guest)) != 0; i++) {
                 usleep(100'000);
             }
-            EXPECT_EQ(CountDifferences(depth, GrabServer(guest)), 0u);
+            EXPECT_EQ(picture.CountDifferences(GrabServer(guest)), 0u);
         }
     }
 
@@ -257,9 +295,9 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
     ASSERT_EQ(guest.Wait(), 0);
     ASSERT_TRUE(guest.Start());
     const std::unique_ptr<RfbClient> next = screen.Watch();
-    EXPECT_TRUE(next->WaitFor([&] {
-        return CountDifferences(std::end(kDepths)[-1], next->pixels) == 0;
-    })) << next->error();
+    const Picture last(std::end(kDepths)[-1]);
+    EXPECT_TRUE(next->WaitFor([&] { return last.CountDifferences(next->pixels) == 0; }))
+        << next->error();
     guest.PowerOff();
 }
 

@@ -112,6 +112,17 @@ class Client {
         }
     }
 
+    void Resize(const std::string& name, uint64_t size) {
+        constexpr size_t kAttributes = 104;
+        Bytes payload(8);  // no hints
+        Append<uint64_t>(&payload, HGFS_ATTR_SIZE);
+        Append<uint32_t>(&payload, HGFS_TYPE_REGULAR);
+        Append(&payload, size);
+        payload.resize(8 + kAttributes + 8);
+        AppendName(&payload, name);
+        Ask(HGFS_OP_SETATTR_V3, payload, name);
+    }
+
     std::vector<std::string> List(const std::string& directory) {
         Bytes payload(8);
         AppendName(&payload, directory);

@@ -13,6 +13,7 @@
 //     guestTools clipboard                 offers the user's clipboard, /tmp/clipboard
 //     guestTools hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
 //     guestTools hgfs put CHANNEL FROM TO  and into one
+//     guestTools hgfs resize CHANNEL NAME BYTES
 //     guestTools hgfs noise CHANNEL COUNT SEED WORD NAME...   random requests about these files;
 //                                          counts the replies that have the word in them
 //     guestTools svga TAPE MEMORY PART     plays a part of a tape on the graphics adapter
@@ -719,6 +720,8 @@ int UseHgfs(const std::vector<std::string>& arguments) {
     } else if (arguments[1] == "put") {
         client.CopyIn(arguments[3], arguments[4]);
         printf("%d files\n", client.files);
+    } else if (arguments[1] == "resize") {
+        client.Resize(arguments[3], strtoull(arguments[4].c_str(), nullptr, 10));
     } else if (arguments.size() > 6) {
         const guestHgfs::Noise noise = guestHgfs::MakeNoise(
             transfer, {arguments.begin() + 6, arguments.end()}, atoi(arguments[3].c_str()),

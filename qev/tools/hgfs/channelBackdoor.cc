@@ -4,17 +4,18 @@
 
 void HgfsChannel::Disconnect() {
     if (transport_ != nullptr) {
+        transport_->Disconnect();  // a request can still be using it
         transport_.reset();
         LogDisconnected();
     }
 }
 
-HgfsTransport* HgfsChannel::GetTransport() {
+std::shared_ptr<HgfsTransport> HgfsChannel::GetTransport() {
     if (transport_ == nullptr) {
         transport_ = server_->Connect(flags_, maxPacket_);
         LogConnected();
     }
-    return transport_.get();
+    return transport_;
 }
 
 namespace {
@@ -24,7 +25,7 @@ constexpr uint32_t kMaxPacket = 63'488;
 class Backdoor final : public HgfsChannel {
   public:
     explicit Backdoor(HgfsServer* server) : HgfsChannel(server, 0, kMaxPacket) {
-        GuestRpc_RegisterCommand(GUESTRPC_HGFS, nullptr, "f", Run, this);
+        GuestRpc_RegisterWork(GUESTRPC_HGFS, "f", Begin, this);
     }
     ~Backdoor() override {
         GuestRpc_UnregisterCommand(GUESTRPC_HGFS);
@@ -40,23 +41,21 @@ class Backdoor final : public HgfsChannel {
         GUEST_LOG("%s: Backdoor HGFS server session terminated.\n", "HgfsChannelBdTeardown");
     }
 
-    static bool Run(void* data, const GuestRpcChannelInfo&, std::string_view request,
-                    std::string* reply) {
-        auto* const self = static_cast<Backdoor*>(data);
-        HgfsTransport* const transport = self->GetTransport();
-        if (!request.empty()) {
-            HgfsPacket packet = {
-                .request = {reinterpret_cast<const uint8_t*>(request.data()), request.size()},
-                .reply = self->reply_,
-                .data = {},
-            };
-            const size_t size = transport->Receive(&packet);
-            reply->assign(reinterpret_cast<const char*>(self->reply_.data()), size);
-        }
-        return true;
+    static GuestRpcWork Begin(void* data, std::string_view arguments) {
+        return [transport = static_cast<Backdoor*>(data)->GetTransport(),
+                request = std::string(arguments)](std::string* reply) {
+            if (!request.empty()) {
+                reply->resize(kMaxPacket);
+                HgfsPacket packet = {
+                    .request = {reinterpret_cast<const uint8_t*>(request.data()), request.size()},
+                    .reply = {reinterpret_cast<uint8_t*>(reply->data()), reply->size()},
+                    .data = {},
+                };
+                reply->resize(transport->Receive(&packet));
+            }
+            return true;
+        };
     }
-
-    std::vector<uint8_t> reply_ = std::vector<uint8_t>(kMaxPacket);
 };
 
 }  // namespace

@@ -26,6 +26,7 @@
 #include "lib/log/guestLog.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/page.h"
+#include "qev/tools/guestWork.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
 #include "vmcore/memory/physMemHandle.h"
 
@@ -35,6 +36,7 @@ constexpr uint32_t kResource = 13;
 constexpr uint32_t kMaxPacket = 16'777'216;
 constexpr size_t kMinPayload = 8;
 constexpr size_t kMaxPayload = 69'608;
+constexpr size_t kStatusSize = 8;  // of a buffer's own status and size
 enum Result : int32_t { TAKEN = 0, MALFORMED = -501, BAD_VERSION = -502, BAD_TYPE = -503 };
 enum Type : uint32_t { LEND = 0, REQUEST = 1, END = 2 };
 
@@ -225,7 +227,6 @@ class Vmci final : public HgfsChannel {
     }
 
     int32_t Answer(const Header& header) {
-        constexpr size_t kStatusSize = 8;
         const std::optional<GuestBuffer> buffer = GuestBuffer::FromEntries(header);
         uint8_t status[kStatusSize];
         if (!buffer || buffer->Size() < kStatusSize) {
@@ -236,47 +237,56 @@ class Vmci final : public HgfsChannel {
         if (At<uint32_t>(status, 0) != 0 || end < kStatusSize || end > buffer->Size()) {
             return MALFORMED;
         }
-        size_t replySize = 0;
-        if (end > kStatusSize) {
-            const size_t room = end - kStatusSize;
-            replySize =
-                Run(*buffer, kStatusSize, room,
-                    header.requestSize == 0 ? room : std::min<size_t>(header.requestSize, room));
-            if (replySize == 0) {
-                return TAKEN;  // a packet that gets no reply
-            }
+        if (end == kStatusSize) {
+            Finish(*buffer, 0);
+            return TAKEN;
         }
-        StoreLittleEndian<uint32_t>(status, 1);
-        StoreLittleEndian(status + 4, static_cast<uint32_t>(replySize));
-        buffer->Write(0, status);
+        const size_t room = end - kStatusSize;
+        const size_t requestSize =
+            header.requestSize == 0 ? room : std::min<size_t>(header.requestSize, room);
+        GuestWork_Post([buffer = *buffer, room, requestSize, transport = GetTransport()] {
+            Run(buffer, room, requestSize, transport.get());
+        });
         return TAKEN;
     }
 
-    // Runs the request and puts its reply into its place.
-    size_t Run(const GuestBuffer& buffer, size_t offset, size_t room, size_t requestSize) {
-        const size_t end = offset + room;
-        request_.resize(requestSize);
-        reply_.resize(room);
-        data_.resize(buffer.IsBorder(end) ? buffer.Size() - end : 0);
-        buffer.Read(offset, request_);
+    // Tells the guest that its reply is there.
+    static void Finish(const GuestBuffer& buffer, size_t replySize) {
+        uint8_t status[kStatusSize];
+        StoreLittleEndian<uint32_t>(status, 1);
+        StoreLittleEndian(status + 4, static_cast<uint32_t>(replySize));
+        buffer.Write(0, status);
+    }
+
+    static void Run(const GuestBuffer& buffer, size_t room, size_t requestSize,
+                    HgfsTransport* transport) {
+        // They are kept, since clearing fresh ones would take longer than a small read.
+        thread_local std::vector<uint8_t> request;
+        thread_local std::vector<uint8_t> reply;
+        thread_local std::vector<uint8_t> data;
+        const size_t end = kStatusSize + room;
+        request.resize(requestSize);
+        reply.resize(room);
+        data.resize(buffer.IsBorder(end) ? buffer.Size() - end : 0);
+        buffer.Read(kStatusSize, request);
         HgfsHeader header;
-        if (HgfsUnpackHeaderV4(request_, &header) == 0 &&
+        if (HgfsUnpackHeaderV4(request, &header) == 0 &&
             header.operation == HGFS_OP_WRITE_FAST_V4) {
-            buffer.Read(end, data_);
+            buffer.Read(end, data);
         }
-        HgfsPacket packet = {.request = request_, .reply = reply_, .data = data_};
-        const size_t replySize = GetTransport()->Receive(&packet);
-        buffer.Write(end, std::span(data_).first(packet.dataSize));
-        buffer.Write(offset, std::span(reply_).first(replySize));
-        return replySize;
+        HgfsPacket packet = {.request = request, .reply = reply, .data = data};
+        size_t replySize = 0;
+        GuestWork_WithoutLocks([&] { replySize = transport->Receive(&packet); });
+        // Some packets get no reply, and the memory may be another's after the end of a connection.
+        if (replySize != 0 && transport->IsConnected()) {
+            buffer.Write(end, std::span(data).first(packet.dataSize));
+            buffer.Write(kStatusSize, std::span(reply).first(replySize));
+            Finish(buffer, replySize);
+        }
     }
 
     VMCIHandle handle_ = kVMCINoHandle;
     uint32_t subscription_ = 0;
-    // Of one request. They are kept, since clearing fresh ones would take longer than a small read.
-    std::vector<uint8_t> request_;
-    std::vector<uint8_t> reply_;
-    std::vector<uint8_t> data_;
 };
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "lib/hgfsServer/hgfsProto.h"
-#include "qev/calls/guestRpc.h"
+#include "qev/tools/guestRpcInt.h"
 #include "qev/tools/tools.h"
 #include "qev/tools/toolsInt.h"
 
@@ -73,6 +73,7 @@ HGFileCopyTransport ToolsGetFileTransport(const std::string& application) {
 }
 
 void HgfcTransport_ResendPostponed() {
+    GuestRpcTclo_FlushCompletions();  // the last ones may not have come back yet
     for (std::unique_ptr<Pending>& request : std::exchange(postponed, {})) {
         const std::unique_ptr<Pending> refused = Send(std::move(request));
         if (refused != nullptr) {

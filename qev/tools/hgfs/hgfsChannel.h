@@ -2,8 +2,10 @@
 //
 // A channel exists while the server is on. The guest's first request connects it, which its reset
 // and errors of the channel undo. Requests come on the virtual CPUs' threads with the default
-// device lock, which guards the channels, and block there for the host's files. Each is copied
-// before the server reads it: the guest can change its memory at any time.
+// device lock, which guards the channels. They wait there for the host's files, but without the
+// lock (qev/tools/guestWork.h), so a channel can be disconnected, and its server gone, when a
+// request comes back. Each is copied before the server reads it: the guest can change its memory at
+// any time.
 #pragma once
 
 #include <memory>
@@ -22,7 +24,7 @@ class HgfsChannel {
   protected:
     HgfsChannel(HgfsServer* server, uint32_t flags, uint32_t maxPacket)
         : server_(server), flags_(flags), maxPacket_(maxPacket) {}
-    HgfsTransport* GetTransport();  // connects if need be
+    std::shared_ptr<HgfsTransport> GetTransport();  // connects if need be
     virtual void LogConnected() const = 0;
     virtual void LogDisconnected() const = 0;
 
@@ -30,7 +32,7 @@ class HgfsChannel {
     HgfsServer* const server_;
     const uint32_t flags_;
     const uint32_t maxPacket_;
-    std::unique_ptr<HgfsTransport> transport_;  // null until a request comes
+    std::shared_ptr<HgfsTransport> transport_;  // null until a request comes
 };
 
 // Null when the machine doesn't have what the channel needs. `server` outlives the channel.

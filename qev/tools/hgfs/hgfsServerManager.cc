@@ -11,6 +11,7 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
+#include "qev/tools/guestWork.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
 #include "qev/tools/hgfs/sharePolicy.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -28,7 +29,13 @@ constexpr ChannelRow kChannels[] = {{"backdoor", HgfsBackdoor_Create}, {"vmci", 
 
 // What there is while the server is on. Members end in the reverse order.
 struct Running {
-    std::unique_ptr<HgfsSharePolicy> policy;
+    ~Running() {
+        if (policy != nullptr) {
+            policy->Close();
+        }
+    }
+
+    std::shared_ptr<HgfsSharePolicy> policy;
     std::unique_ptr<HgfsServer> server;
     std::map<const char*, std::unique_ptr<HgfsChannel>> channels;  // by name
 };
@@ -65,15 +72,15 @@ bool Publish(bool enabled) {
 
 std::unique_ptr<Running> Start() {
     auto running = std::make_unique<Running>();
-    running->policy = HgfsSharePolicy::Create([](const std::vector<std::string>& paths) {
+    running->policy = HgfsSharePolicy::Create([] {
         if (manager.running != nullptr) {
-            manager.running->server->InvalidateObjects(paths);
+            manager.running->server->InvalidateObjects();
         }
     });
     if (running->policy == nullptr) {
         return nullptr;
     }
-    running->server = std::make_unique<HgfsServer>(running->policy.get(), GetServerConfig());
+    running->server = std::make_unique<HgfsServer>(running->policy, GetServerConfig());
     running->server->SetHandleCounter(manager.handleCounter);
     for (const ChannelRow& row : kChannels) {
         std::unique_ptr<HgfsChannel> channel;
@@ -132,6 +139,7 @@ constexpr DeviceOps kDeviceOps = {.powerOff = HgfsServerManagerPowerOff, .reset 
 constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = Checkpoint};
 
 bool HgfsServerManager_PowerOn() {
+    GuestWork_PowerOn();
     auto* const device = new Device("Hgfs", &kDeviceOps);
     device->lock = Device_GetDefaultLock();
     device->checkpointOps = &kCheckpointOps;

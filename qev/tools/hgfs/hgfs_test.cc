@@ -20,6 +20,7 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
+#include "qev/tools/guestWork.h"
 #include "qev/tools/hgfs/hgfsServerManager.h"
 #include "qev/tools/hgfs/sharePolicy.h"
 #include "vmcore/memory/physMemHandle.h"
@@ -33,7 +34,7 @@ using testing::Not;
 
 namespace {
 
-GuestRpcHandler rpcHandler = nullptr;
+GuestRpcBeginFn rpcHandler = nullptr;
 void* rpcData = nullptr;
 VMCIDatagramFn datagramHandler = nullptr;
 void* datagramData = nullptr;
@@ -41,9 +42,11 @@ uint8_t guestMemory[16 * 4096];
 
 }  // namespace
 
-void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char*, GuestRpcHandler handler,
-                              void* data) {
-    rpcHandler = handler;
+void GuestWork_PowerOn() {}
+void GuestWork_Post(std::function<void()> work) { work(); }
+void GuestWork_WithoutLocks(const std::function<void()>& part) { part(); }
+void GuestRpc_RegisterWork(GuestRpcRow, const char*, GuestRpcBeginFn begin, void* data) {
+    rpcHandler = begin;
     rpcData = data;
 }
 void GuestRpc_UnregisterCommand(GuestRpcRow) { rpcHandler = nullptr; }
@@ -134,8 +137,8 @@ sharedFolder2.hostPath = "/nowhere"
         const Bytes request = Request(HGFS_OP_GETATTR_V3, name);
         std::string reply;
         if (rpcHandler == nullptr ||
-            !rpcHandler(rpcData, {},
-                        {reinterpret_cast<const char*>(request.data()), request.size()}, &reply) ||
+            !rpcHandler(rpcData,
+                        {reinterpret_cast<const char*>(request.data()), request.size()})(&reply) ||
             reply.size() < 8) {
             return -1;
         }

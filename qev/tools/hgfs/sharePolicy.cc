@@ -33,8 +33,8 @@ VmdbError ReadBool(VmdbCtx* context, const std::string& path, bool* value) {
 HgfsSharePolicy::HgfsSharePolicy(ChangedFn changed)
     : changed_(changed), lock_(MXUser_CreateExclLock("HgfsSharePolicyLock", 0xf0004000)) {}
 
-std::unique_ptr<HgfsSharePolicy> HgfsSharePolicy::Create(ChangedFn changed) {
-    std::unique_ptr<HgfsSharePolicy> policy(new HgfsSharePolicy(changed));
+std::shared_ptr<HgfsSharePolicy> HgfsSharePolicy::Create(ChangedFn changed) {
+    std::shared_ptr<HgfsSharePolicy> policy(new HgfsSharePolicy(changed));
     policy->context_ = QEVVmdb_AllocCtxWithCallbacks();
     VmdbCtx* const context = policy->context_.get();
     if (context == nullptr) {
@@ -51,16 +51,17 @@ std::unique_ptr<HgfsSharePolicy> HgfsSharePolicy::Create(ChangedFn changed) {
     return policy;
 }
 
-HgfsSharePolicy::~HgfsSharePolicy() { current = current == this ? nullptr : current; }
+void HgfsSharePolicy::Close() {
+    current = nullptr;
+    context_.reset();
+    const ExclLockScope lock(lock_.get());
+    folders_ = std::make_shared<Folders>();
+}
 
 void HgfsSharePolicy::OnChange(void* data, std::span<const VmdbUpdate> /*updates*/) {
     auto* const policy = static_cast<HgfsSharePolicy*>(data);
     policy->Load();
-    std::vector<std::string> paths;
-    for (const Folder& folder : *policy->Get()) {
-        paths.push_back(folder.share.path);
-    }
-    policy->changed_(paths);
+    policy->changed_();
 }
 
 // Adds the folder if it is enabled. VMDB_FALSE when it can't be used.

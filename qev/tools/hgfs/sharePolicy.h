@@ -15,13 +15,13 @@
 
 class HgfsSharePolicy final : public HgfsShareSource {
   public:
-    // Called from the main thread's poll loop when the list has changed, with the host paths that
-    // are shared now.
-    using ChangedFn = void (*)(const std::vector<std::string>& paths);
+    // Called from the main thread's poll loop when the list has changed.
+    using ChangedFn = void (*)();
 
     // Null when the configuration can't be followed. There is at most one. Main thread.
-    static std::unique_ptr<HgfsSharePolicy> Create(ChangedFn changed);
-    ~HgfsSharePolicy() override;
+    static std::shared_ptr<HgfsSharePolicy> Create(ChangedFn changed);
+    // Shares nothing from now on. Requests that still run can keep the object. Main thread.
+    void Close();
     HgfsSharePolicy(const HgfsSharePolicy&) = delete;
     HgfsSharePolicy& operator=(const HgfsSharePolicy&) = delete;
 

@@ -1,0 +1,190 @@
+// A disk that shrinks while it is written keeps everything that was written, also when its process
+// is killed.
+#include "lib/disklib/jobs/shrink.h"
+
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <mutex>
+#include <random>
+#include <thread>
+
+#include "lib/disklib/diskLibOptions.h"
+#include "lib/disklib/testing/testDisks.h"
+
+namespace {
+
+constexpr uint64_t kGrain = 8;
+constexpr uint64_t kSectors = 4096 * kGrain;  // several rounds in place
+constexpr uint64_t kMostWritten = 3 * kGrain;
+
+// Shared with the process that uses the disk.
+struct Record {
+    uint8_t sectors[kSectors];  // each is filled with one byte
+    // The write that may be under way.
+    uint64_t first, count;
+    uint8_t value;
+    bool isWriting;
+    uint64_t numWrites;
+};
+
+struct Case {
+    const char* name;
+    DiskShrinkMode mode;
+    bool hasParent = false;
+    bool encrypted = false;
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+class ShrinkInUse : public DiskTest, public testing::WithParamInterface<Case> {
+  protected:
+    ShrinkInUse() {
+        diskLibMiscOptions.locking = false;
+        diskLibMiscOptions.redoGrainSize = kGrain;
+        if (GetParam().encrypted) {
+            UseKey();
+        }
+        Create("disk.vuvu", DiskLibMonolithicSparse{.grainSize = kGrain}, kSectors);
+        record_ = static_cast<Record*>(mmap(nullptr, sizeof(Record), PROT_READ | PROT_WRITE,
+                                            MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+        if (GetParam().hasParent) {
+            TestDisk disk = Open("disk.vuvu");
+            Fill(disk.get(), 1);
+            disk.reset();
+            CreateChild("disk.vuvu", "top.vuvu");
+            name_ = "top.vuvu";
+        }
+    }
+    ~ShrinkInUse() override { munmap(record_, sizeof(Record)); }
+
+    void Write(DiskLibHandle* disk, uint64_t first, uint64_t count, uint8_t value) {
+        const std::vector<uint8_t> bytes(count * 512, value);
+        record_->first = first, record_->count = count, record_->value = value;
+        std::atomic_ref(record_->isWriting).store(true);
+        if (DiskLib_Failed(DiskLib_Write(disk, first, count, bytes.data()))) {
+            _exit(3);
+        }
+        std::fill_n(record_->sectors + first, count, value);
+        record_->numWrites++;
+        std::atomic_ref(record_->isWriting).store(false);
+    }
+    void Fill(DiskLibHandle* disk, uint8_t value) {
+        for (uint64_t sector = 0; sector < kSectors; sector += 64 * kGrain) {
+            Write(disk, sector, 64 * kGrain, value);
+        }
+    }
+
+    // In a process of its own, which ends with 0 after that many shrinks.
+    void UseDisk(int shrinks, uint32_t seed) {
+        TestDisk disk = Open(name_, kReadWrite | OPEN_REPAIR);
+        std::minstd_rand random(seed);
+        Fill(disk.get(), 2);
+        std::mutex requests;
+        std::atomic<bool> isOver = false;
+        std::thread writer([&] {
+            while (!isOver) {
+                const std::lock_guard lock(requests);
+                const uint64_t count = 1 + random() % kMostWritten;
+                // Half of it is zeros.
+                Write(disk.get(), random() % (kSectors / 2), count,
+                      random() % 2 == 0 ? 0 : random());
+            }
+        });
+        for (int i = 0; i < shrinks; i++) {
+            {
+                const std::lock_guard lock(requests);
+                for (uint64_t sector = kSectors / 2 + kMostWritten; sector < kSectors;
+                     sector += 128) {
+                    Write(disk.get(), sector, std::min<uint64_t>(96, kSectors - sector), 0);
+                }
+            }
+            DiskLibShrinkSteps steps(disk.get(), {}, GetParam().mode, "");
+            const auto advance = [&] {
+                const std::lock_guard lock(requests);
+                return steps.Advance();
+            };
+            while (advance()) {
+                steps.Work();
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            if (DiskLib_Failed(steps.Result())) {
+                _exit(2);
+            }
+        }
+        isOver = true;
+        writer.join();
+        disk.reset();
+        _exit(testing::Test::HasFailure() ? 1 : 0);
+    }
+
+    void ExpectAllKept() {
+        TestDisk disk = Open(name_, kReadWrite | OPEN_REPAIR);
+        ASSERT_TRUE(disk);
+        if (record_->isWriting) {
+            std::vector<uint8_t> bytes(record_->count * 512);
+            ASSERT_EQ(DiskLib_Read(disk.get(), record_->first, record_->count, bytes.data()),
+                      DISKLIB_SUCCESS);
+            for (uint64_t i = 0; i < record_->count; i++) {
+                if (bytes[i * 512] == record_->value) {
+                    record_->sectors[record_->first + i] = record_->value;
+                }
+            }
+            record_->isWriting = false;
+        }
+        DiskImage image(kSectors * 512);
+        for (uint64_t i = 0; i < kSectors; i++) {
+            std::fill_n(&image[i * 512], 512, record_->sectors[i]);
+        }
+        ASSERT_TRUE(Holds(disk.get(), image));
+    }
+
+    std::string name_ = "disk.vuvu";
+    Record* record_;
+};
+
+TEST_P(ShrinkInUse, KeepsWhatIsWrittenMeanwhile) {
+    const pid_t child = fork();
+    if (child == 0) {
+        UseDisk(3, 1);
+    }
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_EQ(status, 0);
+    EXPECT_GT(record_->numWrites, 200u);
+    ExpectAllKept();
+    const size_t files = GetParam().hasParent ? 2 : 1;
+    EXPECT_EQ(Files().size(), files) << testing::PrintToString(Files());
+    // Of the half that isn't written all the time, most is zeros.
+    EXPECT_LT(std::filesystem::file_size(Path(name_)), kSectors * 512 * 3 / 4);
+}
+
+TEST_P(ShrinkInUse, KeepsItWheneverTheProcessDies) {
+    std::minstd_rand random(2);
+    for (int round = 0; round < 10 && !HasFatalFailure(); round++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            UseDisk(1000, round);
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(20'000 + random() % 300'000));
+        kill(child, SIGKILL);
+        int status;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        ASSERT_TRUE(WIFSIGNALED(status)) << status;
+        SCOPED_TRACE(round);
+        ExpectAllKept();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, ShrinkInUse,
+                         testing::Values(Case{"Copy", SHRINK_COPY},
+                                         Case{"InPlace", SHRINK_IN_PLACE},
+                                         Case{"Child", SHRINK_COPY, true},
+                                         Case{"EncryptedCopy", SHRINK_COPY, false, true},
+                                         Case{"EncryptedInPlace", SHRINK_IN_PLACE, false, true}),
+                         testing::PrintToStringParamName());
+
+}  // namespace

@@ -1,0 +1,19 @@
+// What the guest waits for, and the machine must not: the host's files can lie on a server that
+// doesn't answer any more.
+//
+// A handler that serves the guest with the VM lock and the default device lock posts the work. The
+// virtual CPU that has called it does that before its guest code goes on, so that for the guest the
+// work is a part of its access. Only pauses of all virtual CPUs wait for it: resets, checkpoints
+// and power-off.
+#pragma once
+
+#include <functional>
+
+void GuestWork_PowerOn();
+
+// With the default device lock, with which the work runs too, as well as with the VM lock. Virtual
+// CPU 0 does what other threads post.
+void GuestWork_Post(std::function<void()> work);
+// For the work: does this part without the two locks. Whatever they guard can have changed when it
+// returns.
+void GuestWork_WithoutLocks(const std::function<void()>& part);
