@@ -236,8 +236,8 @@ void DebugStubTarget::WriteRegisters(int thread, const GdbRegisters& registers) 
     std::ranges::copy(registers.general, context.generalRegisters);
     context.instructionPointer = registers.rip - LinearBaseOf(thread);
     constexpr uint32_t kVirtual8086 = 1 << 17;
-    context.systemFlags = (registers.flags & kVCPUSystemFlags & ~kVirtual8086) |
-                          (context.systemFlags & kVirtual8086);
+    context.systemFlags =
+        (registers.flags & kVCPUSystemFlags & ~kVirtual8086) | (context.systemFlags & kVirtual8086);
     context.arithmeticFlags = registers.flags & kVCPUArithmeticFlags;
     std::ranges::copy(registers.fx, context.fxsave);
 
