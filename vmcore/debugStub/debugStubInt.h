@@ -60,8 +60,8 @@ class DebugStubTarget : public GdbTarget {
 // removed. On the virtual CPU's thread.
 bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress);
 
-// The stub's INT3 instructions aren't in guest memory while it is saved: whoever resumes the machine
-// would have them without a debugger. The machine is paused.
+// The stub's INT3 instructions aren't in guest memory while it is saved: whoever resumes the
+// machine would have them without a debugger. The machine is paused.
 void DebugStubTakeOutINT3s();
 void DebugStubPutBackINT3s();
 
