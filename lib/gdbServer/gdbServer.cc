@@ -271,7 +271,7 @@ void GdbSession::Send(std::string_view payload, std::string* output) {
 
 std::string GdbSession::ReportStop(GdbStop reason, int thread, uint64_t watchAddress) {
     _stop = reason;
-    _thread = _continueThread = thread;
+    _thread = thread;
     _watchAddress = watchAddress;
     std::string output;
     if (std::exchange(_isRunning, false)) {
@@ -302,6 +302,10 @@ void GdbSession::Run(std::string_view command, std::string* output) {
     const char name = command.empty() ? 0 : command[0];
     const std::string_view arguments = command.substr(std::min<size_t>(1, command.size()));
     std::string reply;
+    // The registers of a running target are its own, and a step would never end.
+    if (_isRunning && name != 'D' && name != 'k') {
+        return Send(kError, output);
+    }
     switch (name) {
         case '?':
             reply = StopReply();
@@ -352,7 +356,7 @@ void GdbSession::Run(std::string_view command, std::string* output) {
                 _target.PowerOff();
             }
             _isDetached = true;
-            _target.Resume(GdbResume::Continue, _continueThread);
+            _target.Resume(GdbResume::Continue, _thread);
             return;
         default:
             break;
@@ -361,17 +365,18 @@ void GdbSession::Run(std::string_view command, std::string* output) {
 }
 
 bool GdbSession::Resume(GdbResume how, std::string_view address) {
+    const int thread = _stepThread != 0 ? _stepThread : _thread;
     if (!address.empty()) {
         const auto value = Number(address);
         if (!value) {
             return false;
         }
-        GdbRegisters registers = _target.ReadRegisters(_continueThread);
+        GdbRegisters registers = _target.ReadRegisters(thread);
         registers.rip = _is64 ? *value : uint32_t(*value - registers.csBase);
-        _target.WriteRegisters(_continueThread, registers);
+        _target.WriteRegisters(thread, registers);
     }
     _isRunning = true;
-    _target.Resume(how, _continueThread);
+    _target.Resume(how, thread);
     return true;
 }
 
@@ -475,7 +480,9 @@ std::string GdbSession::ChangeBreakpoint(std::string_view command) {
     return done ? "OK" : kError;
 }
 
-// 0 means any thread, and changes nothing; so does -1, all of them, for what continues.
+// 0 means any thread, and so does -1, all of them, for what continues: then the debugger expects a
+// step of the thread that it is looking at. It remembers its choices, and doesn't repeat them after
+// a stop.
 std::string GdbSession::SelectThread(std::string_view arguments) {
     const char use = arguments.empty() ? 0 : arguments[0];
     if (use != 'c' && use != 'g') {
@@ -483,14 +490,16 @@ std::string GdbSession::SelectThread(std::string_view arguments) {
     }
     arguments.remove_prefix(1);
     if (use == 'c' && arguments == "-1") {
-        return "OK";
+        arguments = "0";
     }
     const auto thread = Number(arguments);
     if (!thread || *thread > uint64_t(_target.ThreadCount())) {
         return kError;
     }
-    if (*thread != 0) {
-        (use == 'c' ? _continueThread : _thread) = *thread;
+    if (use == 'c') {
+        _stepThread = *thread;
+    } else if (*thread != 0) {
+        _thread = *thread;
     }
     return "OK";
 }
@@ -516,6 +525,9 @@ std::string GdbSession::Query(std::string_view command, std::string* output) {
         }
         return reply.empty() ? "l" : reply;
     }
+    if (command.starts_with("P")) {
+        return ThreadInformation(command.substr(1));
+    }
     if (command.starts_with(kMonitor)) {
         const auto text = FromHex(command.substr(kMonitor.size()));
         if (!text) {
@@ -536,4 +548,31 @@ std::string GdbSession::Features(std::string_view arguments) const {
     }
     const std::string piece = text.substr(*offset, std::min<uint64_t>(*length, kMaxCommand - 1));
     return (*offset + piece.size() < text.size() ? "m" : "l") + piece;
+}
+
+// The request has the fields that are wanted, in 8 digits, and the thread.
+std::string GdbSession::ThreadInformation(std::string_view arguments) const {
+    constexpr size_t kModeDigits = 8;
+    enum Field : unsigned { FIELD_NUMBER = 1, FIELD_EXISTS = 2, FIELD_NAME = 8 };
+
+    const auto mode = Number(arguments.substr(0, kModeDigits));
+    arguments.remove_prefix(std::min(arguments.size(), kModeDigits));
+    arguments.remove_prefix(arguments.starts_with(',') ? 1 : 0);
+    const auto thread = Number(arguments);
+    if (!mode || !thread || *thread == 0 || *thread > uint64_t(_target.ThreadCount())) {
+        return "";
+    }
+    const auto fields = unsigned(*mode) & (FIELD_NUMBER | FIELD_EXISTS | FIELD_NAME);
+    std::string reply = Str_AsprintfOrPanic("QP%08x%016lx", fields, *thread);
+    const auto add = [&](Field field, const std::string& text) {
+        if ((fields & field) != 0) {
+            reply += Str_AsprintfOrPanic("%08x%02zx", field, text.size()) + text;
+        }
+    };
+    std::array<uint8_t, sizeof *thread> number;
+    std::memcpy(number.data(), &*thread, number.size());
+    add(FIELD_NUMBER, ToHex(number));
+    add(FIELD_EXISTS, "01");
+    add(FIELD_NAME, _target.ThreadName(int(*thread)).substr(0, UINT8_MAX));
+    return reply;
 }

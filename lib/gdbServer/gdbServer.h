@@ -2,7 +2,8 @@
 // bytes for it out. What is debugged is behind GdbTarget. Nothing here blocks, or knows sockets.
 //
 // A session starts with a stopped target. It stays stopped until a command calls
-// GdbTarget::Resume; whoever stops it again says so with GdbSession::ReportStop.
+// GdbTarget::Resume; whoever stops it again says so with GdbSession::ReportStop. Until then the
+// debugger can only interrupt it, detach and end it.
 #pragma once
 
 #include <array>
@@ -30,6 +31,7 @@ class GdbTarget {
   public:
     virtual ~GdbTarget() = default;
     virtual int ThreadCount() const = 0;
+    virtual std::string ThreadName(int thread) const = 0;
     virtual GdbRegisters ReadRegisters(int thread) = 0;
     virtual void WriteRegisters(int thread, const GdbRegisters& registers) = 0;
     // Linear memory. Return how many bytes were there from the start.
@@ -84,6 +86,7 @@ class GdbSession {
     std::string ChangeBreakpoint(std::string_view command);
     std::string SelectThread(std::string_view arguments);
     std::string Features(std::string_view arguments) const;
+    std::string ThreadInformation(std::string_view arguments) const;
     bool Resume(GdbResume how, std::string_view address);
 
     GdbTarget& _target;
@@ -96,8 +99,8 @@ class GdbSession {
     int _attempts = 0;
     uint8_t _sum = 0;
     char _digit = 0;
-    int _thread = 1;          // whose registers and memory are shown
-    int _continueThread = 1;  // which one a step is for
+    int _thread = 1;      // whose registers and memory are shown
+    int _stepThread = 0;  // which one a step is for; 0: the one that is shown
     int _listedThreads = 0;
     GdbStop _stop = GdbStop::Breakpoint;
     uint64_t _watchAddress = 0;

@@ -27,6 +27,7 @@ class NopMachine : public GdbTarget {
     }
 
     int ThreadCount() const override { return 2; }
+    std::string ThreadName(int thread) const override { return "CPU " + std::to_string(thread); }
     GdbRegisters ReadRegisters(int) override { return _registers; }
     void WriteRegisters(int, const GdbRegisters& registers) override { _registers = registers; }
     size_t ReadMemory(int, uint64_t address, std::span<uint8_t> bytes) override {
@@ -47,7 +48,8 @@ class NopMachine : public GdbTarget {
         return _breakpoints.erase(address) != 0;
     }
     void RemoveAllBreakpoints() override { _breakpoints.clear(); }
-    void Resume(GdbResume how, int) override {
+    void Resume(GdbResume how, int thread) override {
+        resumedThread = thread;
         do {
             _registers.rip++;
         } while (how == GdbResume::Continue && !_breakpoints.contains(_registers.rip) &&
@@ -61,6 +63,7 @@ class NopMachine : public GdbTarget {
     }
 
     bool hasStopped = false;
+    int resumedThread = 0;
 
   private:
     size_t Available(uint64_t address, size_t size) const {
@@ -124,7 +127,7 @@ TEST(GdbServer, ServesGdb) {
     close(listener);
     for (const char* expected :
          {"$1 = 0x1122334455667788", "$2 = 0xffffffff81000001", "$3 = 0xffffffff81000040",
-          "$4 = 0x77", "0xffffffff81000100:\t0x12345678", "$5 = 0x0", "Thread 2",
+          "$4 = 0x77", "0xffffffff81000100:\t0x12345678", "$5 = 0x0", "Thread 2 ( Name: CPU 2)",
           "you said hello"}) {
         EXPECT_THAT(output, HasSubstr(expected));
     }
@@ -152,6 +155,27 @@ TEST(GdbServer, AnswersWhatIsWrong) {
           "p99", "Z0,0,9", "Z2,0,3", "Hg9", "H", "cxyz", "z0,0,1", "qRcmd,1"}) {
         EXPECT_EQ(session.Receive(Packet(command)), "+" + Packet("E00")) << command;
     }
+}
+
+// The debugger chooses a thread for steps or leaves that to the one that it looks at, and remembers
+// it over stops.
+TEST(GdbServer, StepsTheChosenThread) {
+    NopMachine machine;
+    GdbSession session(&machine, GdbSession::Width::Code64);
+    const auto step = [&](std::initializer_list<const char*> choices) {
+        for (const char* choice : choices) {
+            EXPECT_EQ(session.Receive(Packet(choice)), "+" + Packet("OK"));
+        }
+        session.Receive(Packet("s"));
+        EXPECT_EQ(session.Receive(Packet("g")), "+" + Packet("E00"));  // it runs
+        session.ReportStop(GdbStop::Step, 1);
+        return machine.resumedThread;
+    };
+    EXPECT_EQ(step({"Hg2", "Hc0"}), 2);
+    EXPECT_EQ(step({}), 1);
+    EXPECT_EQ(step({"Hg1", "Hc2"}), 2);
+    EXPECT_EQ(step({}), 2);
+    EXPECT_EQ(step({"Hc-1"}), 1);
 }
 
 }  // namespace

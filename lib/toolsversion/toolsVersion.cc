@@ -16,6 +16,7 @@
 
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/dict/dictionary.h"
+#include "lib/file/file.h"
 #include "lib/file/fileIO.h"
 #include "lib/file/fileReplacement.h"
 #include "lib/iso9660/iso9660.h"
@@ -376,14 +377,21 @@ std::optional<std::string> ReadManifest(Iso9660Reader* reader) {
 
 std::optional<std::string> ExtractManifest(const ToolsISOImage& image, ToolsISOTrust need) {
     std::unique_ptr<Iso9660Reader> reader;
-    if (ToolsISO_OpenFiles(
-            image.path,
-            need == ToolsISOTrust::Signed ? ToolsISOHashes::Required : ToolsISOHashes::Optional,
-            image.extensions, &reader) != ToolsISOReader::Result::Success) {
-        Log("Failed to open Tools ISO image.\n");
+    const ToolsISOReader::Result result = ToolsISO_OpenFiles(
+        image.path,
+        need == ToolsISOTrust::Signed ? ToolsISOHashes::Required : ToolsISOHashes::Optional,
+        image.extensions, &reader);
+    if (result != ToolsISOReader::Result::Success) {
+        Log(result == ToolsISOReader::Result::BadSignature
+                ? "Failed to verify signature for Tools ISO image.\n"
+                : "Failed to open Tools ISO image.\n");
         return {};
     }
-    return ReadManifest(reader.get());
+    std::optional<std::string> manifest = ReadManifest(reader.get());
+    if (!manifest) {
+        Log("Failed to extract version file from Tools ISO image.\n");
+    }
+    return manifest;
 }
 
 std::mutex cacheLock;  // guards cacheDirectory
@@ -436,15 +444,25 @@ std::optional<std::string> GetHostManifest(const ToolsISOImage& image, ToolsISOT
 // Empty when there is none that can be trusted.
 std::optional<std::string> ReadAllowed(const ToolsISOImage& image, ToolsISOTrust need) {
     const std::string path = image.path.substr(0, image.path.rfind('.')) + "_avr_manifest.txt";
+    const std::string signaturePath = path + ".sig";
     std::vector<uint8_t> text;
     std::vector<uint8_t> signature;
     std::string error;
-    if (!ToolsISO_ReadFile(path, &text)) {
+    if (!File_Exists(path)) {
         return {};
     }
-    const bool isSigned = ToolsISO_ReadFile(path + ".sig", &signature);
-    if (isSigned ? !ZlkSign_VerifyData(signature, text, {}, &error)
-                 : need == ToolsISOTrust::Signed) {
+    if (!ToolsISO_ReadFile(path, &text)) {
+        Log("ToolsVersion: Error loading the AVR manifest '%s'.\n", path.c_str());
+        return {};
+    }
+    if (!ToolsISO_ReadFile(signaturePath, &signature)) {
+        const bool isNeeded = need == ToolsISOTrust::Signed;
+        Log("ToolsVersion: Unable to read signature file '%s'%s.\n", signaturePath.c_str(),
+            isNeeded ? "" : ", ignoring");
+        if (isNeeded) {
+            return {};
+        }
+    } else if (!ZlkSign_VerifyData(signature, text, {}, &error)) {
         Log("ToolsVersion: Error signature check failed for AVR manifest '%s'.\n", path.c_str());
         return {};
     }
@@ -488,7 +506,11 @@ ToolsVersionStatus ToolsVersion_CompareManifests(const std::string& host,
         Log("ToolsVersion: Error loading dictionary from host manifest.\n");
         return Status::Unknown;
     }
-    if (!allowed || !EnterAll(&components, &wishes, Manifest::Allowed, *allowed)) {
+    const bool isRead = allowed && EnterAll(&components, &wishes, Manifest::Allowed, *allowed);
+    if (allowed && !isRead) {
+        Log("ToolsVersion: AVR file corrupted, ignoring AVR values\n");
+    }
+    if (!isRead) {
         for (auto& [name, component] : components) {
             component.oldest = component.host;
         }

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "devices/crosstalk/vmci.h"
+#include "lib/vmdbpoll/onPoll.h"
 #include "qev/calls/screen.h"
 #include "qev/main/qev.h"
 #include "qev/tools/testing/toolsTest.h"
@@ -36,6 +37,14 @@ int32_t VMCIDevice_CreateDatagramHandle(uint32_t resource, VMCIDatagramFn handle
     return VMCI_SUCCESS;
 }
 int32_t VMCIDevice_DestroyDatagramHandle(VMCIHandle) { return VMCI_SUCCESS; }
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}
+std::string cacheDirectory;
+void ToolsVersion_SetHostManifestCacheDir(const std::string& directory) {
+    cacheDirectory = directory;
+}
 bool QEVVmdbGuest_SetToolsDeployPkgState(const ToolsDeployPkgState&) { return true; }
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
 void MKSRole_SendControlData(uint32_t, std::span<const uint8_t>) {}
@@ -239,6 +248,23 @@ TEST_F(Tools, WindowContentsAreAssembled) {
     ASSERT_EQ(Vmdb_GetNextSibling(context.get(), scheme, &scheme), VMDB_SUCCESS);
     EXPECT_GE(Vmdb_CountArrayElements(context.get(), scheme + "handlerList/#", &stored), 0);
     EXPECT_EQ(stored, 256);
+}
+
+TEST_F(Tools, ClientsChooseWhereManifestsAreKept) {
+    const char path[] = "guest/guestInfo/toolsManifestInfo/hostManifestCacheDir";
+    ownTreePoll = VmdbOnPoll_CreateForClass(PollMaskMain);
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    ASSERT_GE(Vmdb_Set(context.get(), path, "/early"), 0);
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    EXPECT_EQ(cacheDirectory, "/early");
+    for (const char* value : {"/late", ""}) {  // no value changes nothing
+        ASSERT_GE(Vmdb_Set(context.get(), path, value), 0);
+        for (const machineTest::Timer& callback : std::vector(machineTest::timers)) {
+            callback.callback(callback.data);
+        }
+        EXPECT_EQ(cacheDirectory, "/late");
+    }
+    ownTreePoll.reset();
 }
 
 TEST_F(Tools, TheGuestsWindowServerIsPublished) {

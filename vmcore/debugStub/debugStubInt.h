@@ -34,8 +34,10 @@ class DebugStubTarget : public GdbTarget {
     void Init(GdbSession::Width width, bool hidesBreakpoints);
 
     int ThreadCount() const override;
+    std::string ThreadName(int thread) const override;
     GdbRegisters ReadRegisters(int thread) override;
-    // Selectors stay as they are: their descriptors aren't the debugger's to load.
+    // Selectors stay as they are: their descriptors aren't the debugger's to load. So does the VM
+    // flag, which gives them another meaning. Bits of MXCSR that the processor lacks stay clear.
     void WriteRegisters(int thread, const GdbRegisters& registers) override;
     size_t ReadMemory(int thread, uint64_t address, std::span<uint8_t> bytes) override;
     size_t WriteMemory(int thread, uint64_t address, std::span<const uint8_t> bytes) override;

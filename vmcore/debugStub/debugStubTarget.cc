@@ -205,6 +205,10 @@ void DebugStubTarget::Init(GdbSession::Width width, bool hidesBreakpoints) {
 
 int DebugStubTarget::ThreadCount() const { return theCurrentVM->numVCPUs; }
 
+std::string DebugStubTarget::ThreadName(int thread) const {
+    return "VCPU " + std::to_string(thread - 1);
+}
+
 // ---- Registers ---------------------------------------------------------------------------------
 
 // A 64-bit gdb takes the instruction pointer for a linear address, which it isn't in the real-mode
@@ -231,9 +235,19 @@ void DebugStubTarget::WriteRegisters(int thread, const GdbRegisters& registers) 
     VCPUContext& context = ContextOf(thread);
     std::ranges::copy(registers.general, context.generalRegisters);
     context.instructionPointer = registers.rip - LinearBaseOf(thread);
-    context.systemFlags = registers.flags & kVCPUSystemFlags;
+    constexpr uint32_t kVirtual8086 = 1 << 17;
+    context.systemFlags =
+        (registers.flags & kVCPUSystemFlags & ~kVirtual8086) | (context.systemFlags & kVirtual8086);
     context.arithmeticFlags = registers.flags & kVCPUArithmeticFlags;
     std::ranges::copy(registers.fx, context.fxsave);
+
+    // The host refuses an image with others, and the guest could not go on.
+    constexpr size_t kMXCSR = 24;  // in the FXSAVE image, with its mask behind it
+    constexpr uint32_t kDefaultMask = 0xffbf;
+    std::array<uint32_t, 2> control;
+    memcpy(control.data(), context.fxsave + kMXCSR, sizeof control);
+    control[0] &= control[1] != 0 ? control[1] : kDefaultMask;
+    memcpy(context.fxsave + kMXCSR, control.data(), sizeof control[0]);
 }
 
 // ---- Memory ------------------------------------------------------------------------------------
