@@ -224,18 +224,6 @@ int32_t KbzAsockBackendRecv(KbzAsockBackend* backend) {
                : KBZ_TRANSPORT_ERROR;
 }
 
-// What comes before the session has started stays in the socket.
-int32_t PostFirstRecv(KbzAsockBackend* backend) {
-    {
-        KbzSessionLockScope lock(backend->session->lock.get());
-        if (backend->session->state == KBZ_SESSION_INIT || backend->removed ||
-            std::exchange(backend->recvStarted, true)) {
-            return KBZ_SUCCESS;
-        }
-    }
-    return KbzAsockBackendRecv(backend);
-}
-
 void HandleErrorCb(KbzObject* object) {
     auto* const backend = static_cast<KbzAsockBackend*>(object);
     KbzMultiAsockBackendErrorHandler(backend->error, backend);
@@ -255,6 +243,21 @@ void kbzMultiAsockBackendErrorCb(AsyncSocketError error, AsyncSocket* asock, voi
                        KbzRefTag::AsockBeErrorHandler, KbzTimerKind::OneShot, 0)) {
         KbzSessionLockScope lock(backend->session->lock.get());
         KbzSetSessionError(backend->session.Get(), KBZ_TRANSPORT_ERROR);
+    }
+}
+
+// What comes before the session has started stays in the socket. With the socket's lock held.
+void PostFirstRecv(KbzAsockBackend* backend) {
+    {
+        KbzSessionLockScope lock(backend->session->lock.get());
+        if (backend->session->state == KBZ_SESSION_INIT || backend->removed ||
+            std::exchange(backend->recvStarted, true)) {
+            return;
+        }
+    }
+    if (KbzAsockBackendRecv(backend) != KBZ_SUCCESS) {
+        // The socket is the session's by now, and ends like any other that breaks.
+        kbzMultiAsockBackendErrorCb(ASOCKERR_GENERIC, backend->socket.asock, backend);
     }
 }
 
@@ -380,12 +383,12 @@ int32_t KbzAddAsockBackend(KbzSession* session, const KbzSocket& socket) {
         }
     }
     KBZ_LOG(KBZ_LOG_INFO, "KBZ: KbzAddAsockBackend: %s \n", "Success");
-    const int32_t status = PostFirstRecv(backend.Get());
+    PostFirstRecv(backend.Get());
     KbzPostWork(session->instance.Get(), session);
-    return status;
+    return KBZ_SUCCESS;
 }
 
-int32_t KbzStartSocketRecvs(KbzSession* session) {
+void KbzStartSocketRecvs(KbzSession* session) {
     std::vector<KbzRef<KbzAsockBackend>> backends;
     {
         KbzSessionLockScope lock(session->lock.get());
@@ -393,12 +396,10 @@ int32_t KbzStartSocketRecvs(KbzSession* session) {
             backends.emplace_back(backend.Get(), KbzRefTag::AsockBeSnapshot);
         }
     }
-    int32_t status = KBZ_SUCCESS;
     for (const auto& backend : backends) {
         RecLockScope lock(backend->socket.lock);
-        status = std::max(status, PostFirstRecv(backend.Get()));
+        PostFirstRecv(backend.Get());
     }
-    return status;
 }
 
 void KbzRemoveAllAsockBackends(KbzSession* session, bool isSocketError, int* removed) {

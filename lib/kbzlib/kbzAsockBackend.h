@@ -32,7 +32,7 @@ struct KbzAsockBackend : KbzObject {
 
 int32_t KbzAddAsockBackend(KbzSession* session, const KbzSocket& socket);  // without locks
 // Receives on the sockets that came before the session was started. Without locks.
-int32_t KbzStartSocketRecvs(KbzSession* session);
+void KbzStartSocketRecvs(KbzSession* session);
 
 // ---- With the session lock held --------------------------------------------------------------
 

@@ -73,6 +73,11 @@ void OfferRequest(KbzOpenChan* request, KbzRef<KbzListener> listener) {
         "KBZ: (DEBUG) Queuing listener on peer open event, instance: %s, listener: %s, channel: "
         "%s, sessionId: %d\n",
         instance->name.c_str(), listener->name.c_str(), request->name.c_str(), session->sessionId);
+    // Its last callback may be queued since it was found; the request then waits for another one.
+    ExclLockScope lock(instance->lock.get());
+    if (listener->state != KBZ_LISTENER_ACTIVE) {
+        return;
+    }
     const uint32_t plugin = listener->plugin;
     request->listener = std::move(listener);
     KbzAddRef(request, KbzRefTag::External);
@@ -168,6 +173,13 @@ KbzChannel* KbzFindChannelById(KbzSession* session, uint32_t channelId) {
     return it != session->channels.end() ? it->second.Get() : nullptr;
 }
 
+bool KbzIsChannelIdTaken(KbzSession* session, uint32_t channelId) {
+    return session->channels.contains(channelId) ||
+           std::ranges::any_of(session->openRequests, [&](const KbzRef<KbzOpenChan>& request) {
+               return request->channelId == channelId;
+           });
+}
+
 KbzChannel* KbzCreateChannel(KbzSession* session, KbzListener* listener, uint32_t channelId,
                              std::string_view name, const KbzChannelEvents& events,
                              void* clientData) {
@@ -187,9 +199,17 @@ KbzChannel* KbzCreateChannel(KbzSession* session, KbzListener* listener, uint32_
 void KbzRemoveChannel(KbzChannel* channel) {
     KbzSession* const session = channel->session.Get();
     KbzUnscheduleChannel(channel);
-    const auto it = session->channels.find(channel->channelId);
+    const uint32_t channelId = channel->channelId;
+    const auto it = session->channels.find(channelId);
     if (it != session->channels.end() && it->second.Get() == channel) {
         session->channels.erase(it);
+        // Nothing will finish the message that it was receiving.
+        if (session->recvState != nullptr) {
+            session->recvState->channelMessageMap.erase(channelId);
+        }
+        for (const auto& backend : session->sockets.backends) {
+            backend->recvState->channelMessageMap.erase(channelId);
+        }
     }
 }
 
@@ -315,7 +335,7 @@ int32_t KBZLIB_OpenChannel(KbzListener* listener, const char* name, void* connec
         return KBZ_INVALID_STATE;
     }
     uint32_t& next = session->nextChannelId;
-    while (next < 2 || KbzFindChannelById(session.Get(), next) != nullptr) {
+    while (next < 2 || KbzIsChannelIdTaken(session.Get(), next)) {
         next += 2;
     }
     KbzChannel* const channel =

@@ -132,6 +132,22 @@ uint64_t KbzRecvState_Destroy(std::unique_ptr<KbzRecvState> state) {
 
 namespace {
 
+// What a session holds for its peer: unfinished and early messages, and those that the program
+// hasn't given back. The peer can't be held back instead, since its acknowledgements come the same
+// way, and the program may wait for them.
+constexpr uint64_t kMaxHeldBytes = uint64_t{512} << 20;
+
+bool HoldsTooMuch(const KbzSession* session) {
+    if (session->heldBytes <= kMaxHeldBytes) {
+        return false;
+    }
+    KBZ_LOG(KBZ_LOG_ERROR,
+            "KBZ: (ERROR) The peer's messages fill the memory, session: %p, sessionId: %d, bytes: "
+            "%lu\n",
+            static_cast<const void*>(session), session->sessionId, session->heldBytes.load());
+    return true;
+}
+
 // Notes over which transport the peer sends.
 void TrackTransport(KbzSession* session, const KbzRecvMsg& message) {
     KbzSessionSockets& sockets = session->sockets;
@@ -275,9 +291,10 @@ int32_t BeginChunk(KbzSession* session, KbzRecvState* state) {
             .mpt = header.mpt,
             .inlineCtrl = (header.flags & KBZ_CHUNK_FLAG_INLINE_CTRL) != 0 &&
                           session->HasCap(KBZ_CAP_CHANNEL_RESYNC),
-            .buffer = KbzMsgBuffer_Create(whole ? std::min(header.dataLength, initial) : initial),
+            .buffer = KbzMsgBuffer_Create(whole ? std::min(header.dataLength, initial) : initial,
+                                          &session->heldBytes),
         };
-        if (message.buffer == nullptr) {
+        if (message.buffer == nullptr || HoldsTooMuch(session)) {
             return KBZ_NO_MEMORY;
         }
         messages.emplace(header.channelId, std::move(message));
@@ -304,7 +321,7 @@ int32_t TakeData(KbzSession* session, KbzRecvState* state, const uint8_t* bytes,
         if (buffer->length + *taken > KBZ_MAX_MESSAGE) {
             return KBZ_PROTOCOL_ERROR;
         }
-        if (!KbzMsgBuffer_Append(buffer, bytes, *taken)) {
+        if (!KbzMsgBuffer_Append(buffer, bytes, *taken) || HoldsTooMuch(session)) {
             return KBZ_NO_MEMORY;
         }
     }
@@ -315,6 +332,7 @@ int32_t TakeData(KbzSession* session, KbzRecvState* state, const uint8_t* bytes,
     if (!drop && (header.flags & KBZ_CHUNK_FLAG_LAST) != 0) {
         KbzRecvMsg whole = std::move(message->second);
         state->channelMessageMap.erase(message);
+        KbzMsgBuffer_Trim(whole.buffer);
         if (KbzChannel* const channel = KbzFindChannelById(session, header.channelId)) {
             QueueRecvMessage(session, channel, std::move(whole));
         }

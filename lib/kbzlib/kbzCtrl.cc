@@ -27,6 +27,8 @@ constexpr size_t kOpenChanAckSize = 12;
 constexpr size_t kCloseChanSize = 8;
 constexpr size_t kCloseSessionSize = 6;
 
+constexpr size_t kMaxChannels = 4096;  // of a session, with the requests that wait for an answer
+
 class Writer {
   public:
     template <typename T>
@@ -455,12 +457,6 @@ bool CheckDataChannel(KbzSession* session, const char* operation, uint32_t chann
     return false;
 }
 
-bool IsOpenRequest(const KbzSession* session, uint32_t channelId) {
-    return std::ranges::any_of(session->openRequests, [&](const KbzRef<KbzOpenChan>& request) {
-        return request->channelId == channelId;
-    });
-}
-
 void KbzCtrlOnOpenChan(KbzSession* session, std::span<const uint8_t> data) {
     if (!CheckEstablished(session, "OPEN_CHAN", data.size(), kOpenChanSize)) {
         return;
@@ -476,12 +472,19 @@ void KbzCtrlOnOpenChan(KbzSession* session, std::span<const uint8_t> data) {
     if (!CheckDataChannel(session, "OPEN_CHAN", channelId)) {
         return;
     }
-    if (KbzFindChannelById(session, channelId) != nullptr || IsOpenRequest(session, channelId)) {
+    if (KbzIsChannelIdTaken(session, channelId)) {
         KBZ_LOG(KBZ_LOG_ERROR,
                 "KBZ: (ERROR) Received invalid KBZ_CTRL_OP_OPEN_CHAN message, channel in use, "
                 "instance: %s, channelId: %u\n",
                 InstanceName(session), channelId);
         KbzSetSessionError(session, KBZ_PROTOCOL_ERROR);
+        return;
+    }
+    if (session->channels.size() + session->openRequests.size() >= kMaxChannels) {
+        KBZ_LOG(KBZ_LOG_WARN,
+                "KBZ: Too many channels, instance: %s, sessionId: %d, refused channelId: %u\n",
+                InstanceName(session), session->sessionId, channelId);
+        KbzQueueCtrlMsg(session, KbzCtrlBuildOpenChanAck(channelId, KBZ_WIRE_OPEN_REJECTED, {}));
         return;
     }
     // The name is handed to C code later, for which it ends at its first NUL.

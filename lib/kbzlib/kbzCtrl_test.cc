@@ -28,6 +28,10 @@ class KbzCtrl : public testing::Test {
         const KbzTransport transport = {
             .clientData = this,
             .send = [](const void* buffer, uint32_t length, void* context, void* me) -> int32_t {
+                if (!static_cast<KbzCtrl*>(me)->peerReads) {
+                    static_cast<KbzCtrl*>(me)->stuckSends.push_back(context);
+                    return 0;
+                }
                 const auto* const bytes = static_cast<const uint8_t*>(buffer);
                 Bytes& sent = static_cast<KbzCtrl*>(me)->sent;
                 sent.insert(sent.end(), bytes, bytes + length);
@@ -63,16 +67,34 @@ class KbzCtrl : public testing::Test {
             Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
         }
     }
-    void Receive(const Bytes& message) {
+    // A message, `times` over, or with `more` only its beginning.
+    void Receive(const Bytes& message, uint32_t channelId = KBZ_CTRL_CHANNEL_ID, uint64_t more = 0,
+                 int times = 1) {
         ASSERT_NE(nullptr, recvContext);
         const KbzBuiltChunk chunk =
-            KbzBuildChunkHeader(KBZ_CTRL_CHANNEL_ID, false, message.size(), UINT32_MAX, {});
-        memcpy(recvBuffer, chunk.header, chunk.headerLength);
-        memcpy(recvBuffer + chunk.headerLength, message.data(), message.size());
-        KBZLIB_SessionTransportRecvComplete(
-            std::exchange(recvContext, nullptr), 0, recvBuffer,
-            chunk.headerLength + static_cast<uint32_t>(message.size()));
+            KbzBuildChunkHeader(channelId, false, message.size() + more, message.size(), {});
+        uint8_t* at = recvBuffer;
+        for (int i = 0; i < times; i++) {
+            memcpy(at, chunk.header, chunk.headerLength);
+            memcpy(at + chunk.headerLength, message.data(), message.size());
+            at += chunk.headerLength + message.size();
+        }
+        KBZLIB_SessionTransportRecvComplete(std::exchange(recvContext, nullptr), 0, recvBuffer,
+                                            static_cast<uint32_t>(at - recvBuffer));
         Run();
+    }
+    uint32_t OpenChannel() {
+        static constexpr KbzListenerEvents kListener = {};
+        static constexpr KbzChannelEvents kChannel = {};
+        if (listener == nullptr) {
+            EXPECT_EQ(KBZ_SUCCESS,
+                      KBZLIB_CreateListenerInstance(instance, 0, KBZ_ANY_SESSION, "own", &kListener,
+                                                    nullptr, &listener));
+        }
+        uint32_t id = 0;
+        EXPECT_EQ(KBZ_SUCCESS, KBZLIB_OpenChannel(listener, "own", session, &kChannel, 1, 0, 0,
+                                                  nullptr, 0, nullptr, &id));
+        return id;
     }
     // The control messages that the end has sent.
     std::vector<Bytes> Sent() const {
@@ -99,6 +121,9 @@ class KbzCtrl : public testing::Test {
 
     KbzInstance* instance = nullptr;
     KbzSession* session = nullptr;
+    KbzListener* listener = nullptr;
+    bool peerReads = true;
+    std::vector<void*> stuckSends;
     int32_t error = 0;
     Bytes sent;
     uint8_t* recvBuffer = nullptr;
@@ -200,6 +225,48 @@ TEST_F(KbzCtrl, FailsOnNonsenseAndAnswersWhatItDoesntKnow) {
     }
     EXPECT_EQ(KbzCtrlBuildOpenChanAck(4, KBZ_WIRE_OPEN_TIMED_OUT, {}),
               LastOf(KBZ_CTRL_OP_OPEN_CHAN_ACK));
+    Close();
+}
+
+TEST_F(KbzCtrl, GivesNoChannelTheIdOfAnUnansweredRequest) {
+    Open(KBZ_TRANSPORT_BE_AGENT_SIDE);
+    Receive(KbzCtrlBuildInit(KBZ_CTRL_OP_INIT, 0, nullptr));
+    Receive(KbzCtrlBuildOpenChan("name", 3, KbzPriorityWord(1), 0, 0, {}));
+    EXPECT_EQ(5u, OpenChannel());
+    Close();
+}
+
+TEST_F(KbzCtrl, BoundsWhatItHoldsForItsPeer) {
+    Open(KBZ_TRANSPORT_BE_AGENT_SIDE);
+    Receive(KbzCtrlBuildInit(KBZ_CTRL_OP_INIT, 0, nullptr));
+    session->config.channelRecvBufInitialSize = 1 << 24;
+
+    // An unfinished message goes with its channel.
+    const uint32_t closed = OpenChannel();
+    Receive({1}, closed, 1);
+    EXPECT_LT(1u << 24, session->heldBytes);
+    Receive(KbzCtrlBuildCloseChan(closed, KBZ_WIRE_CLOSE_NORMAL));
+    EXPECT_EQ(0u, session->heldBytes);
+
+    int unfinished = 0;
+    for (; error == 0 && unfinished < 100; unfinished++) {
+        Receive({1}, OpenChannel(), 1);
+    }
+    EXPECT_EQ(KBZ_PROTOCOL_ERROR, error);
+    EXPECT_EQ(32, unfinished);  // of 16 MiB each
+    Close();
+
+    // Questions whose answers nobody reads.
+    Open(KBZ_TRANSPORT_BE_AGENT_SIDE);
+    Receive(KbzCtrlBuildInit(KBZ_CTRL_OP_INIT, 0, nullptr));
+    peerReads = false;
+    for (int i = 0; error == 0 && i < 100; i++) {
+        Receive(KbzCtrlBuildHeader(KBZ_CTRL_OP_RTT, 0), KBZ_CTRL_CHANNEL_ID, 0, 8000);
+    }
+    EXPECT_EQ(KBZ_PROTOCOL_ERROR, error);
+    for (void* const context : stuckSends) {
+        KBZLIB_SessionTransportSendComplete(context, 0, nullptr, 0);
+    }
     Close();
 }
 

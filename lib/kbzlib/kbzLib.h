@@ -66,7 +66,7 @@ enum KbzStatus : int32_t {
 inline constexpr int32_t KBZ_ANY_SESSION = -1;
 inline constexpr uint32_t KBZ_MAX_CHANNEL_NAME = 255;
 inline constexpr uint32_t KBZ_MAX_OPEN_DATA = 4096;
-inline constexpr uint32_t KBZ_MAX_MESSAGE = 1u << 30;  // bytes
+inline constexpr uint32_t KBZ_MAX_MESSAGE = 1u << 26;  // bytes
 
 enum KbzChannelCloseReason : uint32_t {
     KBZ_CHANNEL_CLOSE_NORMAL = 0,
@@ -308,6 +308,7 @@ int32_t KBZLIB_SetFeatureName(KbzListener* listener, KbzChannel* channel, const 
 // onSendComplete. `flags` and `reserved` are 0; `messageId` may be null.
 int32_t KBZLIB_Send(KbzChannel* channel, uint32_t flags, uint32_t reserved, void* buffer,
                     uint32_t length, void* msgClientData, uint64_t* messageId);
+// Gives back the buffer of an onRecv. A session whose program keeps more than about 512 MiB fails.
 int32_t KBZLIB_RecvComplete(KbzChannel* channel, void* buffer);
 // Posts a buffer that gathers messages one behind the other, whole or in pieces, and comes with
 // onRecv as soon as it holds `minimum` bytes. What finds no room comes in buffers of the library.

@@ -156,8 +156,11 @@ int32_t SendControl(KbzProxyHub* hub, KbzProxyMsgType type, std::span<const uint
     {
         ExclLockScope lock(Lock());
         control = hub->control;
+        if (control != nullptr) {
+            KBZLIB_AddRefChannel(control);
+        }
     }
-    if (control == nullptr || KBZLIB_AddRefChannel(control) != KBZ_SUCCESS) {
+    if (control == nullptr) {
         KBZ_LOG(KBZ_LOG_INFO,
                 "KBZ: Proxy fwd failed to send control msg for hub=0x%p, invalid control channel "
                 "handle.\n",
@@ -263,8 +266,12 @@ constexpr KbzChannelEvents kFwdEvents = {
             }
         },
     .onClose =
-        [](KbzChannel*, uint32_t reason, void* clientData) {
+        [](KbzChannel* handle, uint32_t reason, void* clientData) {
             const std::shared_ptr<FwdChannel> channel = Ref(clientData);
+            if (channel->handle == nullptr) {  // the peer closed it instead of answering the open
+                KBZLIB_AddRefChannel(handle);
+                channel->handle = handle;
+            }
             bool finish;
             {
                 ExclLockScope lock(Lock());
@@ -320,8 +327,8 @@ constexpr KbzChannelEvents kFwdEvents = {
         },
 };
 
-std::shared_ptr<FwdChannel> FindChannel(KbzProxyHub* hub, auto matches) {
-    ExclLockScope lock(Lock());
+// With the lock held.
+std::shared_ptr<FwdChannel> FindChannelLocked(KbzProxyHub* hub, auto matches) {
     for (const auto& listenHub : hub->listenHubs) {
         for (const auto& channel : listenHub->channels) {
             if (matches(*channel)) {
@@ -332,15 +339,19 @@ std::shared_ptr<FwdChannel> FindChannel(KbzProxyHub* hub, auto matches) {
     return nullptr;
 }
 
-// Takes the channel that waits for the answer to a request.
+std::shared_ptr<FwdChannel> FindChannel(KbzProxyHub* hub, auto matches) {
+    ExclLockScope lock(Lock());
+    return FindChannelLocked(hub, matches);
+}
+
+// Takes the channel that waits for the answer to a request. Only one answer gets it.
 std::shared_ptr<FwdChannel> TakeRequest(const KbzOpenChan* request) {
-    std::vector<std::shared_ptr<KbzProxyHub>> hubs;
-    {
-        ExclLockScope lock(Lock());
-        hubs = forwarder.hubs;
+    if (request == nullptr) {
+        return nullptr;
     }
-    for (const auto& hub : hubs) {
-        const auto channel = FindChannel(
+    ExclLockScope lock(Lock());
+    for (const auto& hub : forwarder.hubs) {
+        const auto channel = FindChannelLocked(
             hub.get(), [&](const FwdChannel& other) { return other.request == request; });
         if (channel != nullptr) {
             channel->request = nullptr;
@@ -1061,6 +1072,14 @@ void TearDown(const std::shared_ptr<KbzProxyHub>& hub) {
         }
         for (const auto& channel : channels) {
             RemoteClosed(channel);
+            // The program's answer would no longer find the hub.
+            ExclLockScope lock(Lock());
+            KbzOpenChan* const request = std::exchange(channel->request, nullptr);
+            lock.Release();
+            if (request != nullptr) {
+                KBZLIB_RejectChannel(request, 0, nullptr, 0);
+                DropChannel(channel);
+            }
         }
     }
     std::vector<OwnMsgChannel> msgChannels;

@@ -190,7 +190,7 @@ void EndClosed(const std::shared_ptr<Pair>& pair, Side side) {
     {
         ExclLockScope lock(Lock());
         pair->ends[side].state = Pair::End::Closed;
-        if (pair->ends[Other(side)].state != Pair::End::Closed) {
+        if (pair->ends[Other(side)].state != Pair::End::Closed || pair->self == nullptr) {
             return;
         }
         TakePendingRef(pair.get());
@@ -210,6 +210,8 @@ void CloseEnd(const std::shared_ptr<Pair>& pair, Side side, uint32_t reason) {
     const auto state = end.state;
     if (state == Pair::End::Opening) {
         end.closeWanted = reason;  // its handle comes with the open callback
+    } else if (state == Pair::End::Unopened) {
+        end.state = Pair::End::Closed;  // ConnectPeer, on another thread, must not open it any more
     }
     const ChannelHold handle(state == Pair::End::Open ? end.handle : nullptr);
     lock.Release();
@@ -628,8 +630,11 @@ void OnFeatureName(KbzProxyNode* node, const KbzProxyNames& names) {
         return;
     }
     for (const Side side : {Prxy, Main}) {
-        if (found->ends[side].handle != nullptr) {
-            KBZLIB_SetFeatureName(found->listener->ends[side].token, found->ends[side].handle,
+        ExclLockScope lock(Lock());
+        const ChannelHold handle(found->ends[side].handle);
+        lock.Release();
+        if (handle.Get() != nullptr) {
+            KBZLIB_SetFeatureName(found->listener->ends[side].token, handle.Get(),
                                   featureName.c_str());
         }
     }

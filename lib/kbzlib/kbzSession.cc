@@ -17,6 +17,7 @@ namespace {
 constexpr uint64_t kCloseTimeoutUs = 10'000'000;  // for an orderly close, whose peer may be gone
 constexpr uint64_t kLingerUs = 2'000'000;         // for a peer that misses only the last message
 constexpr uint32_t kMaxAckedBytes = 65536;        // in one acknowledgement
+constexpr size_t kMaxWaitingAnswers = 65536;      // to a peer that doesn't read them
 
 constexpr char kPrefix[] = "kbz";
 
@@ -215,9 +216,9 @@ int32_t KBZLIB_StartSession(KbzSession* session) {
             KbzCtrlSendInit(session);
         }
     }
-    const int32_t status = KbzStartSocketRecvs(session);
+    KbzStartSocketRecvs(session);
     KbzPostWork(session->instance.Get(), session);
-    return status;
+    return KBZ_SUCCESS;
 }
 
 int32_t KBZLIB_CloseSession(KbzSession* session, const KbzCloseParams& params) {
@@ -513,6 +514,15 @@ int32_t KBZLIB_SessionTransportRecvComplete(void* context, int32_t status, void*
 }
 
 void KbzTransportReceiveAndAck(KbzSession* session, KbzRecvState* state, uint32_t received) {
+    const KbzChannel* const ctrl = KbzFindChannelById(session, KBZ_CTRL_CHANNEL_ID);
+    if (ctrl != nullptr && ctrl->queue.size() > kMaxWaitingAnswers) {
+        KBZ_LOG(KBZ_LOG_ERROR,
+                "KBZ: (ERROR) The peer asks without reading the answers. instance: %s, session: "
+                "%p, sessionId: %d\n",
+                session->instance->name.c_str(), static_cast<void*>(session), session->sessionId);
+        KbzSetSessionError(session, KBZ_PROTOCOL_ERROR);
+        return;
+    }
     uint8_t* const buffer = state->buffer.get();
     const uint32_t length = state->leftover + received;
     KbzTraceSendRecv(session, "tp recv", "session", buffer + state->leftover, received);

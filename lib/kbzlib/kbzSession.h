@@ -409,6 +409,7 @@ struct KbzSession : KbzObject {
     // Calls of a program's own transport that are under way; it is closed after them.
     int transportCalls = 0;
     const std::unique_ptr<MXUserCondVar> transportIdle{MXUser_CreateCondVarExclLock(lock.get())};
+    std::atomic<uint64_t> heldBytes = 0;  // of received messages, until their buffers are freed
     std::unique_ptr<KbzRecvState> recvState;
     bool recvPosted = false;
     uint16_t peerVerMajor = 0;
@@ -455,6 +456,8 @@ void KbzEndTransportCall(KbzSession* session);
 
 bool KbzIsSessionUsable(const KbzSession* session);
 KbzChannel* KbzFindChannelById(KbzSession* session, uint32_t channelId);
+// A channel has the id, or a request of the peer that isn't answered yet.
+bool KbzIsChannelIdTaken(KbzSession* session, uint32_t channelId);
 // Ends a session that has failed; false when it had ended before.
 bool KbzSetSessionError(KbzSession* session, int32_t status);
 void KbzSetSessionCloseReason(KbzSession* session, uint32_t reason);

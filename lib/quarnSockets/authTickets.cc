@@ -461,9 +461,9 @@ void QuarnSocketTossExpiredCookies(bool force, QuarnSocketContext* context, int 
     }
     std::vector<std::string> expired;  // vAuths
     {
-        const uint64_t now = Now();
         Cookies cookies(context);
         Tickets tickets(context);
+        const uint64_t now = Now();  // not before a time that a Drop has just noted
         tickets.ForEach([&](const char* vAuth, const QuarnAuthTicket& ticket) {
             const QuarnCookieInfo* const info = cookies.Find(ticket.cookie);
             if (info == nullptr) {
