@@ -78,12 +78,14 @@ printf "then %x\n", $eip
 monitor r cs
 set $ebp = 0x12345678
 set $xmm3.v4_int32[1] = 0x11223344
+set $mxcsr = -1
 detach
 shell sleep 1
 attach-guest
 printf "counts %d\n", *(int*))" GUEST_COUNTER R"( > 0
 printf "in the loop %d\n", $eip >= )" GUEST_COUNT R"( && $eip < 0x2080
 printf "keeps %x %x\n", $ebp, $xmm3.v4_int32[1]
+printf "reserved %x\n", $mxcsr >> 18
 set var *(int*))" GUEST_FLAG R"( = 1
 detach
 )");
@@ -92,6 +94,7 @@ detach
     EXPECT_THAT(output, HasSubstr("Sorry, dumping cs is not supported in real mode."));
     EXPECT_THAT(output, HasSubstr("counts 1\nin the loop 1\n"));
     EXPECT_THAT(output, HasSubstr("keeps 12345678 11223344\n"));
+    EXPECT_THAT(output, HasSubstr("reserved 0\n"));
 }
 
 TEST_P(DebuggedMachine, MeetsBreakpointsAndWatchpoints) {

@@ -138,6 +138,10 @@ void SVGACaps() {
     }
     uint32_t capabilities = Apply(base, kFeatures);
     uint32_t capabilities2 = Apply(0, kFeatures2);
+    if ((capabilities & SVGA_CAP_GBOBJECTS) == 0) {  // which the others stand on
+        capabilities &= ~uint32_t{SVGA_CAP_DX};
+        capabilities2 = 0;
+    }
     if ((capabilities & SVGA_CAP_MULTIMON) != 0) {
         capabilities |= SVGA_CAP_DISPLAY_TOPOLOGY;
     }

@@ -128,7 +128,12 @@ void MoveVBE(CheckpointState* state) {
 bool CheckGuestBacked(const SVGAShared& svga) {
     const uint32_t memoryKB = svga.Get(SVGA_REG_SUGGESTED_GBOBJECT_MEM_SIZE_KB);
     const uint32_t mobBytes = svga.Get(SVGA_REG_MOB_MAX_SIZE);
-    if (svga.Has(SVGA_CAP_GBOBJECTS) != svgaUser.gbObjects) {
+    if (const bool had = svga.Has(SVGA_CAP_GBOBJECTS); had != svgaUser.gbObjects) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.svga.otherObjects)The virtual machine was saved with another kind of "
+            "graphics adapter. It resumes with the line svga.enableGBObjects = \"%s\" in its "
+            "configuration file.\n",
+            had ? "TRUE" : "FALSE");
         return false;
     }
     if (!svgaUser.gbObjects) {

@@ -16,6 +16,7 @@
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
 #include "qev/calls/screen.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
@@ -331,6 +332,21 @@ void StartListening(Device*) {
         nullptr);
 }
 
+int32_t SyncCheckpoint(CheckpointState*, void*) {
+    switch (Checkpoint_GetMode()) {
+        case CHECKPOINT_MODE_STUNNING:
+            DebugStubTakeOutINT3s();
+            break;
+        case CHECKPOINT_MODE_CONTINUE_SYNC:
+            DebugStubPutBackINT3s();
+            break;
+        default:
+            break;
+    }
+    return CHECKPOINT_DONE;
+}
+constexpr CheckpointGroupOps kCheckpointOps = {.sync = SyncCheckpoint};
+
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
     .postPowerOn = StartListening,
@@ -346,7 +362,9 @@ bool PowerOn() {
     shared->allowed =
         Preference_GetBool(true, "debugStub.allow") && ConfigDB_GetBool(true, "debugStub.allow");
     currentStop.reset();
-    Device_Register(new Device("DebugStub", &kDeviceOps));
+    auto* const device = new Device("DebugStub", &kDeviceOps);
+    device->checkpointOps = &kCheckpointOps;
+    Device_Register(device);
     const bool hidesBreakpoints = ConfigDB_GetBool(true, "debugStub.hideBreakpoints");
     for (Instance& instance : instances) {
         instance.target.Init(instance.width, hidesBreakpoints);

@@ -60,6 +60,11 @@ class DebugStubTarget : public GdbTarget {
 // removed. On the virtual CPU's thread.
 bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress);
 
+// The stub's INT3 instructions aren't in guest memory while it is saved: whoever resumes the
+// machine would have them without a debugger. The machine is paused.
+void DebugStubTakeOutINT3s();
+void DebugStubPutBackINT3s();
+
 // gdb no longer holds the machine, which is about to go on.
 void DebugStubRelease();
 

@@ -87,6 +87,7 @@ struct INT3 {
     uint8_t replaced;
 };
 std::array<INT3, 32> int3s;
+bool int3sAreOut = false;  // of guest memory, which is being saved
 
 INT3* FindINT3(uint64_t address) {
     const auto found = std::ranges::find_if(
@@ -104,6 +105,12 @@ void WriteByte(uint64_t physicalAddress, uint8_t value) {
     PhysMem_Write(physicalAddress, &value, 1, 0, PHYSMEM_REQUESTER_CPU);
 }
 
+void WriteINT3(uint64_t physicalAddress) {
+    if (!int3sAreOut) {
+        WriteByte(physicalAddress, kINT3);
+    }
+}
+
 bool AddINT3(int thread, uint64_t address) {
     if (FindINT3(address) != nullptr) {
         return true;
@@ -117,7 +124,7 @@ bool AddINT3(int thread, uint64_t address) {
     const size_t there = ForEachPage(thread, address, 1, [&](uint64_t place, size_t, size_t) {
         *free = {.isUsed = true, .address = address, .physicalAddress = place, .replaced = 0};
         PhysMem_Read(place, &free->replaced, 1, 0, PHYSMEM_REQUESTER_CPU);
-        WriteByte(place, kINT3);
+        WriteINT3(place);
     });
     if (there != 0) {
         TellOfINT3s();
@@ -125,16 +132,20 @@ bool AddINT3(int thread, uint64_t address) {
     return there != 0;
 }
 
+void TakeOut(const INT3& int3) {
+    uint8_t found;
+    PhysMem_Read(int3.physicalAddress, &found, 1, 0, PHYSMEM_REQUESTER_CPU);
+    if (found == kINT3) {  // else the guest has written there
+        WriteByte(int3.physicalAddress, int3.replaced);
+    }
+}
+
 bool RemoveINT3(uint64_t address) {
     INT3* const int3 = FindINT3(address);
     if (int3 == nullptr) {
         return false;
     }
-    uint8_t found;
-    PhysMem_Read(int3->physicalAddress, &found, 1, 0, PHYSMEM_REQUESTER_CPU);
-    if (found == kINT3) {  // else the guest has written there
-        WriteByte(int3->physicalAddress, int3->replaced);
-    }
+    TakeOut(*int3);
     int3->isUsed = false;
     TellOfINT3s();
     return true;
@@ -197,10 +208,32 @@ bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress) {
     return isOurs;
 }
 
+void DebugStubTakeOutINT3s() {
+    for (const INT3& int3 : int3s) {
+        if (int3.isUsed && !int3sAreOut) {
+            TakeOut(int3);
+        }
+    }
+    int3sAreOut = true;
+}
+
+void DebugStubPutBackINT3s() {
+    if (!std::exchange(int3sAreOut, false)) {
+        return;
+    }
+    for (INT3& int3 : int3s) {
+        if (int3.isUsed) {
+            PhysMem_Read(int3.physicalAddress, &int3.replaced, 1, 0, PHYSMEM_REQUESTER_CPU);
+            WriteINT3(int3.physicalAddress);
+        }
+    }
+}
+
 void DebugStubTarget::Init(GdbSession::Width width, bool hidesBreakpoints) {
     width_ = width;
     hidesBreakpoints_ = hidesBreakpoints;
     int3s = {};
+    int3sAreOut = false;
 }
 
 int DebugStubTarget::ThreadCount() const { return theCurrentVM->numVCPUs; }
@@ -268,7 +301,7 @@ size_t DebugStubTarget::WriteMemory(int thread, uint64_t address, std::span<cons
     for (INT3& int3 : int3s) {
         if (int3.isUsed && int3.address - address < done) {
             int3.replaced = bytes[int3.address - address];
-            WriteByte(int3.physicalAddress, kINT3);
+            WriteINT3(int3.physicalAddress);
         }
     }
     return done;
