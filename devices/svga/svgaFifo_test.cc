@@ -7,8 +7,8 @@
 #include "devices/svga/svgaGMR.h"
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/testing/svgaGuest.h"
-#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/calls/graphics.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 
 using testing::SizeIs;
 

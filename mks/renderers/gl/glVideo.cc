@@ -80,8 +80,7 @@ void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSur
     if (picture) {
         const Svga3dExtent srcSize = src.Extent();
         GLSurfaceImage_Sync(dst);
-        if (processor->Draw(*picture, {srcSize.width, srcSize.height}, srcRect, dst,
-                            dstRect)) {
+        if (processor->Draw(*picture, {srcSize.width, srcSize.height}, srcRect, dst, dstRect)) {
             GLSurfaceImage_MarkWritten(dst);
             return;
         }

@@ -117,8 +117,7 @@ void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
                                                       .usageClass = MKS_SURFACE_RENDERER});
     if (video.backend->CopyPicture(key, picture, size, copy)) {
         constexpr uint32_t kSmooth = 1;
-        video.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(srcRect), ToBox(dstRect),
-                                     kSmooth);
+        video.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(srcRect), ToBox(dstRect), kSmooth);
     }
     MKSRenderOps_DestroySurface(copy);
 }
