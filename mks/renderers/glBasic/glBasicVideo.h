@@ -1,6 +1,6 @@
-// Video for the 2D-only GL renderer: the back-ends whose pictures GL takes as they are, and which of
-// all serve. The others are those of mks/renderers/video/basicVideo.h, which copy pictures through
-// memory.
+// Video for the 2D-only GL renderer: the back-ends whose pictures GL takes as they are, and which
+// of all serve. The others are those of mks/renderers/video/basicVideo.h, which copy pictures
+// through memory.
 #pragma once
 
 #include "mks/renderers/video/basicVideo.h"
