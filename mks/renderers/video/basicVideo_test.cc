@@ -118,7 +118,13 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     process({0, 0, 16, 16}, {width - 8, height - 8, 16, 16});
     const std::vector<uint32_t> after = Read(screen);
     EXPECT_TRUE(std::equal(after.begin(), after.begin() + width * (height - 8), before.begin()));
-    EXPECT_TRUE(after != before);
+    std::vector<uint32_t> corner, shown;
+    for (uint32_t i = 0; i < 8 * 8; i++) {
+        const uint32_t x = i % 8, y = i / 8;
+        corner.push_back(before[y * width + x]);
+        shown.push_back(after[(height - 8 + y) * width + width - 8 + x]);
+    }
+    EXPECT_LE(GetGreatestDifference(shown, corner), 4);  // not squeezed into what is visible
     process({width, 0, 16, 16}, {0, 0, 16, 16});
     EXPECT_TRUE(Read(screen) == after);
     // A picture goes with its surface.
