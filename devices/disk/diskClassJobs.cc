@@ -101,6 +101,12 @@ void DiskSetSharingCallback(void* data, bool stunned) {
 
 // ---- Shrinking ---------------------------------------------------------------------------------
 
+struct ShrinkingDisk {
+    DiskHandle* handle;  // may be gone once the job is cancelled
+    std::string name;
+    std::string fileName;
+};
+
 // On the main thread, but for what its worker does while it has one.
 struct ShrinkJob {
     ZoradRequest request;  // none: the guest has asked for it
@@ -108,7 +114,7 @@ struct ShrinkJob {
     std::optional<std::string> label;  // none: all disks that can shrink
     void* progress = nullptr;          // that the user sees, when the guest has asked
 
-    std::vector<DiskHandle*> disks;
+    std::vector<ShrinkingDisk> disks;
     std::vector<DiskLibError> results;         // of those that are done
     std::optional<DiskLibShrinkSteps> steps;   // of the next one
     std::chrono::steady_clock::duration stop;  // how long the guest was stopped last
@@ -189,7 +195,8 @@ void AnswerShrink() {
         Poll_CallbackRemoveRTime(ShowShrinkProgress, nullptr, true);
         static_cast<void>(Msg_LazyProgressEnd(job->progress));
         for (size_t i = 0; i < job->results.size(); i++) {
-            DiskReportShrinkFailure(job->disks[i], job->results[i]);
+            const ShrinkingDisk& disk = job->disks[i];
+            DiskReportShrinkFailure(disk.name, disk.fileName, job->results[i]);
         }
         Msg_Post(MsgSeverity::Error);  // why the guest couldn't be stopped
     } else if (DiskLib_Failed(job->error)) {
@@ -214,7 +221,7 @@ bool ReportShrinkProgress(void* data, uint64_t done, uint64_t total) {
 
 void EndShrinkOfDisk(ShrinkJob* job, DiskLibError error) {
     job->steps.reset();
-    Log("DISK: Shrinking '%s': %s\n", job->disks[job->results.size()]->name.c_str(),
+    Log("DISK: Shrinking '%s': %s\n", job->disks[job->results.size()].name.c_str(),
         DiskLib_Err2String(error));
     job->results.push_back(error);
     job->error = DiskLib_FirstError(job->error, error);
@@ -256,14 +263,18 @@ void AdvanceShrink(void* data) {
     const auto start = std::chrono::steady_clock::now();
     bool hasWork = false;
     while (!hasWork && job->results.size() < job->disks.size()) {
-        const DiskHandle* const disk = job->disks[job->results.size()];
+        if (job->cancelled) {
+            EndShrinkOfDisk(job, DISKLIB_CANCELLED);
+            continue;
+        }
+        const DiskHandle* const disk = job->disks[job->results.size()].handle;
         if (!job->steps) {
             job->steps.emplace(disk->diskLib, DiskLibProgressCallback{ReportShrinkProgress, job},
                                DiskGetShrinkMode(disk), Disk_GetWorkingDir());
         }
-        hasWork = !job->cancelled && job->steps->Advance();
+        hasWork = job->steps->Advance();
         if (!hasWork) {
-            EndShrinkOfDisk(job, job->cancelled ? DISKLIB_CANCELLED : job->steps->Result());
+            EndShrinkOfDisk(job, job->steps->Result());
         }
     }
     job->stop = std::chrono::steady_clock::now() - start;
@@ -288,7 +299,9 @@ void OnStunnedForShrink(void*, int result) {
         return CancelShrink();
     }
     if (!job->started) {
-        job->disks = ListShrinkable(job->label);  // one may have gone meanwhile
+        for (DiskHandle* const disk : ListShrinkable(job->label)) {  // one may have gone meanwhile
+            job->disks.push_back({disk, disk->name, disk->fileName});
+        }
         job->started = true;
     }
     StartShrinkWorker(AdvanceShrink);

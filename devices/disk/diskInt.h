@@ -71,7 +71,8 @@ bool DiskProgress(void*, uint64_t done, uint64_t total);
 bool DiskProgressCancellable(void*, uint64_t done, uint64_t total);
 DiskShrinkMode DiskGetShrinkMode(const DiskHandle* disk);
 // Tells the user, unless it has succeeded.
-void DiskReportShrinkFailure(const DiskHandle* disk, DiskLibError error);
+void DiskReportShrinkFailure(const std::string& name, const std::string& fileName,
+                             DiskLibError error);
 // The guest was paused for a while: its tools set its clock, if the settings say so.
 void DiskCatchUpGuestClock();
 

@@ -221,7 +221,8 @@ DiskShrinkMode DiskGetShrinkMode(const DiskHandle* disk) {
     return mode == "inPlace" ? SHRINK_IN_PLACE : mode == "copy" ? SHRINK_COPY : SHRINK_DEFAULT;
 }
 
-void DiskReportShrinkFailure(const DiskHandle* disk, DiskLibError error) {
+void DiskReportShrinkFailure(const std::string& name, const std::string& fileName,
+                             DiskLibError error) {
     if (error == DISKLIB_CANCELLED) {
         Log("User canceled shrink operation\n");
     } else if (error == DISKLIB_CANTSHRINK) {
@@ -230,11 +231,11 @@ void DiskReportShrinkFailure(const DiskHandle* disk, DiskLibError error) {
                           "because a snapshot was taken while %s was preparing to shrink the disk. "
                           "To shrink the disk, suspend or power off the virtual machine, remove "
                           "the snapshot, then shrink the virtual disk.",
-                          ProductState_GetName(), disk->name.c_str(), ProductState_GetName());
+                          ProductState_GetName(), name.c_str(), ProductState_GetName());
     } else if (DiskLib_Failed(error)) {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.Shrink.ShrinkFailed)Failed to shrink \"%s\": %s.\n",
-                          disk->fileName.c_str(), DiskLib_Err2String(error));
+                          fileName.c_str(), DiskLib_Err2String(error));
     }
 }
 
@@ -256,7 +257,7 @@ DiskLibError Disk_Shrink(DiskHandle* disk) {
                                Disk_GetWorkingDir());
         Msg_Progress(101, true);
     }
-    DiskReportShrinkFailure(disk, error);
+    DiskReportShrinkFailure(disk->name, disk->fileName, error);
     return error;
 }
 

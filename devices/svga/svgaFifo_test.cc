@@ -7,6 +7,7 @@
 #include "devices/svga/svgaGMR.h"
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/testing/svgaGuest.h"
+#include "qev/calls/graphics.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 
 using testing::SizeIs;
@@ -192,6 +193,25 @@ TEST_F(SVGACommands, ShowWhatTheGuestHasDrawn) {
     Run({RECT_COPY, 1, 0, 100, 100, 4, 4});
     RunFrame();
     EXPECT_EQ(PixelOf(0, 100, 100), 0x112233u);
+}
+
+// A copy is owed to the frame buffer, but the renderer that has it is gone.
+TEST_F(SVGACommands, LeaveTheFrameBufferWhenTheRendererIsLost) {
+    constexpr uint32_t kOffset = (100 * 640 + 100) * 4;
+    RunFrame();
+    {
+        const MKSGLLockScope lock;
+        Draw(kOffset, 0x778899, 1);
+        {
+            const SVGAUserLockScope userLock;
+            SVGAUpdate_AddReadback({100, 100, 104, 104});
+        }
+        SVGA_LostRenderer();
+        SVGA_BeforeRendererChange();
+        SVGA_RendererChanged();
+    }
+    RunFrame();
+    EXPECT_EQ(PixelOf(0, 100, 100), 0x778899u);
 }
 
 TEST_F(SVGACommands, DefineScreensAndFillThem) {

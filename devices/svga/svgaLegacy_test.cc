@@ -3,6 +3,7 @@
 #include "devices/svga/testing/svgaGLGuest.h"
 #include "devices/svga/testing/svgaLegacyDriver.h"
 #include "mks/lib/stateFFP/testing/legacyCases.h"
+#include "mks/renderers/gl/vmgl.h"
 
 namespace {
 
@@ -126,6 +127,32 @@ TEST_F(SVGALegacy, SceneSurvivesASuspension) {
             }
         }
         drawer.CheckPicture(PictureOf("scene-fixed"));
+    }
+}
+
+// The host's driver says that its GPU was reset, and the renderer starts again.
+TEST_F(SVGALegacy, GuestsDrawOnAfterAReset) {
+    for (const char* settings : {kHostBacked, kGuestBacked}) {
+        SCOPED_TRACE(settings);
+        Start(settings);
+        const ShaderCase scene = ReadScene("scene-fixed");
+        for (const uint32_t context : {7, 8}) {
+            const auto device = MakeDevice(context);
+            LegacyDrawer drawer(scene, device.get());
+            drawer.DrawAll();
+            drawer.CheckPicture(PictureOf("scene-fixed"));
+            const auto ask = []() -> GLenum { return GL_INNOCENT_CONTEXT_RESET_ARB; };
+            {
+                const MKSGLLockScope lock;
+                vmGL_ARB_robustness.present = true;
+                _vmglGetGraphicsResetStatusARB = ask;
+            }
+            RunFrame();
+            RunFrame();
+            const MKSGLLockScope lock;
+            EXPECT_TRUE(_vmglGetGraphicsResetStatusARB != ask);
+            EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL);
+        }
     }
 }
 

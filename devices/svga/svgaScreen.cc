@@ -733,6 +733,15 @@ bool SVGAScreen_BlitSurfaceToScreens(const Svga3dImageId& source, const miBox& f
 
 // ---- Renderers ---------------------------------------------------------------------------------
 
+// Nothing can be read from the surfaces any more, and must not replace what the guest's memory has.
+void SVGAScreen_ForgetPictures() {
+    SVGAUpdate_Discard();
+    const MKSLockScope lock;
+    for (SVGAScreen* screen : SVGAScreen_GetAll()) {
+        ReleaseSurfaces(screen);
+    }
+}
+
 void SVGAScreen_SaveForRendererChange() {
     SVGAUpdate_FlushReadbacks();
     SVGAScreen_WriteBackingAll();

@@ -173,6 +173,7 @@ bool SVGAScreen_BlitSurfaceToScreens(const Svga3dImageId& source, const miBox& f
 
 // ---- Renderers and checkpoints -----------------------------------------------------------------
 
+void SVGAScreen_ForgetPictures();         // of a renderer that is lost
 void SVGAScreen_SaveForRendererChange();  // and releases all surfaces
 void SVGAScreen_BackendSwitch();          // makes them anew
 

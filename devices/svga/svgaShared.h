@@ -551,6 +551,7 @@ struct SVGAUser {
     std::atomic<bool> inConsumer;  // the thread runs the guest's commands
     uint32_t requester;            // of its accesses to guest memory
     bool gbObjects;                // guest-backed objects are offered
+    bool isRendererLost;           // and hasn't been replaced yet
     SVGAGMRFB gmrFB;
 };
 extern SVGAUser svgaUser;

@@ -418,6 +418,9 @@ void SVGA_SkipFrame() {
 void SVGA_BeforeRendererChange() {
     if (svgaUser.shared != nullptr) {
         const SVGAUserLockScope lock;
+        if (std::exchange(svgaUser.isRendererLost, false)) {
+            SVGAScreen_ForgetPictures();
+        }
         SVGA3d_BeforeRendererChange();
         SVGAVideo_FreeAll();
         SVGAScreen_SaveForRendererChange();
@@ -442,6 +445,7 @@ void SVGA_LostRenderer() {
     if (svgaUser.shared != nullptr) {
         svgaUser.shared->rendererChanged = 1;
         const SVGAUserLockScope lock;
+        svgaUser.isRendererLost = true;
         SVGA3d_RendererLost();
     }
 }

@@ -9,6 +9,8 @@ namespace {
 
 constexpr int kFreedByte = 0xFE;
 constexpr size_t kWorthTrimming = 4096;
+// Counted for each buffer: its header, and about what the lists and the event that hold it take.
+constexpr size_t kOverhead = sizeof(KbzMsgBuffer) + 256;
 
 // Moves the buffer into a block of another size. False when there is none.
 bool Resize(KbzMsgBufferPtr& buffer, size_t capacity) {
@@ -27,7 +29,7 @@ bool Resize(KbzMsgBufferPtr& buffer, size_t capacity) {
 
 void KbzMsgBuffer_Free(KbzMsgBuffer* buffer) {
     if (buffer != nullptr) {
-        *buffer->account -= sizeof *buffer + buffer->capacity;
+        *buffer->account -= kOverhead + buffer->capacity;
         memset(static_cast<void*>(buffer), kFreedByte, sizeof *buffer);
         free(buffer);
     }
@@ -41,7 +43,7 @@ KbzMsgBufferPtr KbzMsgBuffer_Create(size_t capacity, std::atomic<uint64_t>* acco
                    .length = 0,
                    .capacity = capacity,
                    .account = account};
-        *account += sizeof *buffer + capacity;
+        *account += kOverhead + capacity;
     }
     return buffer;
 }

@@ -34,7 +34,10 @@ void KbzProbeCb(KbzObject* object) {
     {
         KbzSessionLockScope lock(session->lock.get());
         KbzBandwidthDetection* const bwd = session->detection.bwd.get();
-        if (bwd == nullptr || !bwd->probeChannel || bwd->probeMessagesLeft == 0) {
+        if (bwd == nullptr) {
+            return;  // the measurement ended while this tick was on its way
+        }
+        if (!bwd->probeChannel || bwd->probeMessagesLeft == 0) {
             KbzProbeStop(session);
             return;
         }

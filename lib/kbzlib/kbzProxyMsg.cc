@@ -8,10 +8,11 @@
 
 namespace {
 
-// A text that fills its field: one NUL, at the end.
+// A name that fills its field: one NUL, at the end.
 std::optional<std::string_view> TextOf(std::span<const uint8_t> field) {
     const auto* const text = reinterpret_cast<const char*>(field.data());
-    if (field.empty() || strnlen(text, field.size()) != field.size() - 1) {
+    if (field.empty() || field.size() - 1 > KBZ_MAX_CHANNEL_NAME ||
+        strnlen(text, field.size()) != field.size() - 1) {
         return {};
     }
     return std::string_view(text, field.size() - 1);
@@ -52,12 +53,13 @@ std::optional<KbzProxyNames> KbzProxyParseNames(std::span<const uint8_t> payload
     if (end == payload.end()) {
         return {};
     }
-    const auto first = static_cast<size_t>(end - payload.begin());
-    const auto second = TextOf(payload.subspan(first + 1));
-    if (!second.has_value()) {
+    const auto length = static_cast<size_t>(end - payload.begin()) + 1;
+    const auto first = TextOf(payload.first(length));
+    const auto second = TextOf(payload.subspan(length));
+    if (!first.has_value() || !second.has_value()) {
         return {};
     }
-    return KbzProxyNames{{reinterpret_cast<const char*>(payload.data()), first}, *second};
+    return KbzProxyNames{*first, *second};
 }
 
 std::optional<uint64_t> KbzProxyParseRef(std::span<const uint8_t> payload) {

@@ -116,6 +116,7 @@ static_assert(sizeof(KbzMsgDeliver) == 568);
 #pragma pack(pop)
 
 // ---- Reading. Whatever doesn't hold together is refused as a whole. ----------------------------
+// Names have KBZ_MAX_CHANNEL_NAME characters at most.
 
 struct KbzProxyMsg {
     uint32_t version;

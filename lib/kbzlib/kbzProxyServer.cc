@@ -20,7 +20,10 @@ enum Side { Prxy = 0, Main = 1 };
 Side Other(Side side) { return side == Prxy ? Main : Prxy; }
 const char* SideName(Side side) { return side == Prxy ? "prxy" : "main"; }
 
-constexpr size_t kMaxPendingRefs = 1024;  // a node's word alone fills the list
+// A node's word alone fills these.
+constexpr size_t kMaxPendingRefs = 1024;
+constexpr size_t kMaxListeners = 1024;
+constexpr uint64_t kMaxGroupBacklog = 16 << 20;  // bytes, for a node that is slow to read
 
 struct Listener;
 
@@ -160,6 +163,18 @@ int32_t SendControl(KbzProxyNode* node, KbzProxyMsgType type, std::span<const ui
     if (control.Get() == nullptr) {
         KBZ_LOG(KBZ_LOG_INFO, "KBZ: Proxy srv control message not sent, channel closed\n");
         return KBZ_CLOSED;
+    }
+    uint32_t kind;
+    if (type == KbzProxyMsgChannel && KbzProxyParseBody(payload, &kind) &&
+        kind == KbzMsgChannelDeliver) {
+        // What other nodes say to the group. Unlike the rest, it may be lost.
+        KbzSessionLockScope sessionLock(control.Get()->session->lock.get());
+        if (control.Get()->queuedBytes > kMaxGroupBacklog) {
+            sessionLock.Release();
+            KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy srv node %u is too slow for its group messages\n",
+                    node->nodeId);
+            return KBZ_FAILURE;
+        }
     }
     return KbzProxySendMsg("srv", control.Get(), type, payload);
 }
@@ -523,6 +538,11 @@ bool CreateListener(const std::shared_ptr<KbzProxyNode>& node, std::string_view 
         if (!server.started || taken) {
             lock.Release();
             KBZ_LOG(KBZ_LOG_DEBUG, "KBZ: (DEBUG) CreateListener when already exist\n");
+            return false;
+        }
+        if (node->listeners.size() >= kMaxListeners) {
+            lock.Release();
+            KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy srv node %u has too many listeners\n", node->nodeId);
             return false;
         }
         listener->self = listener;

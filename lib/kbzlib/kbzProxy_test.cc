@@ -269,4 +269,18 @@ TEST(KbzProxy, NodeTakesPartInTheMainSession) {
     Poll_Exit();
 }
 
+TEST(KbzProxyMsg, TakesNamesOfChannelsOnly) {
+    for (const size_t length : {0u, 255u, 256u}) {
+        SCOPED_TRACE(length);
+        const std::string name(length, 'n');
+        const bool ok = length <= KBZ_MAX_CHANNEL_NAME;
+        EXPECT_EQ(ok, KbzProxyParseName(KbzProxyBuildName(name)).has_value());
+        EXPECT_EQ(ok, KbzProxyParseNames(KbzProxyBuildNames(name, "b")).has_value());
+        EXPECT_EQ(ok, KbzProxyParseNames(KbzProxyBuildNames("a", name)).has_value());
+        EXPECT_EQ(ok, KbzProxyParseChannelRef(
+                          KbzProxyBuildChannelRef({.listenerName = name, .channelName = "b"}))
+                          .has_value());
+    }
+}
+
 }  // namespace

@@ -30,7 +30,7 @@
 
 enum class MsgSeverity : int {
     Info = 0,
-    Notice = 1,  // shown like Info
+    Notice = 1,  // shown like Info, but nobody waits until it has been read
     Warning = 2,
     Error = 3,  // shown even when "msg.noOK" silences messages
     ConfigEditor = 4,

@@ -429,8 +429,17 @@ bool MayRun(Action* action) {
 }  // namespace
 
 void RenderMain_ResetRendererAction() {
-    if (MayRun(&resetAction)) {
-        SwitchRenderer(registry.active, OnFailure::Panic);
+    if (!MayRun(&resetAction)) {
+        return;
+    }
+    const MKSRendererIndex index = registry.active;
+    if (index == MKS_RENDERER_NONE || !kRenderers[index].isBasic) {
+        SwitchRenderer(index, OnFailure::Panic);
+    } else if (!SwitchRenderer(index, OnFailure::GoOn)) {
+        // The host has lost what this renderer needs, such as its X server. The one that needs
+        // nothing does the same.
+        registry.full = MKS_RENDERER_BASIC;
+        SwitchRenderer(MKS_RENDERER_BASIC, OnFailure::Panic);
     }
 }
 

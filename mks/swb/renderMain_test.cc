@@ -13,6 +13,7 @@ namespace {
 
 // The host's GPU, the machine's adapter, and what has been put off.
 SVGA3dRendererLimits hostLimits;
+bool has2DRenderer = false;
 bool is3DEnabled = false;
 bool mayRun = true;
 std::vector<std::pair<PollCallbackFn, void*>> later;
@@ -27,6 +28,17 @@ const MKSRenderOpsTable MKSRenderOpsGL = {
         },
     .Stop = [] {},
     .QueryFeature = [](uint32_t feature) { return feature == MKS_FEATURE_3D; },
+    .CreateFence = [] { return uint64_t{1}; },
+    .DestroyFence = [](uint64_t) {},
+};
+const MKSRenderOpsTable mksRenderOpsGLBasic = {
+    .Start =
+        [](SVGA3dRendererLimits* limits) {
+            *limits = {.maxTextureSize = 16384};
+            return has2DRenderer;
+        },
+    .Stop = [] {},
+    .QueryFeature = [](uint32_t) { return false; },
     .CreateFence = [] { return uint64_t{1}; },
     .DestroyFence = [](uint64_t) {},
 };
@@ -47,6 +59,7 @@ class RenderMainTest : public ScreenTest {
     RenderMainTest() {
         RenderMain_PowerOff();
         hostLimits = kGoodGPU;
+        has2DRenderer = false;
         is3DEnabled = true;
         mayRun = true;
         later.clear();
@@ -97,6 +110,20 @@ TEST_F(RenderMainTest, The3DRendererRunsWhileItIsWanted) {
 
     hostLimits.supports3D = false;  // the guest was promised more
     EXPECT_DEATH(RenderMain_SetWant3D(true), "Full renderer lost capabilities");
+}
+
+TEST_F(RenderMainTest, ALost2DRendererHasASubstitute) {
+    hostLimits.maxTextureSize = 0;
+    has2DRenderer = true;
+    mks.config.runFullRendererOnlyWhenNeeded = 0;
+    ASSERT_TRUE(RenderMain_PowerOn());
+    RenderMain_LostRenderer();
+    EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL_BASIC);  // has started again
+    has2DRenderer = false;
+    RenderMain_LostRenderer();
+    EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_BASIC);
+    RenderMain_SetWant3D(false);
+    EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_BASIC);
 }
 
 TEST_F(RenderMainTest, AnActionWaitsUntilTheAdapterAllowsIt) {

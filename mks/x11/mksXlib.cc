@@ -156,8 +156,10 @@ Display* MKSXlib_XOpenDisplay(const char* name) {
     openingFailed = nullptr;
     if (display != nullptr) {
         // The library's own one ends the process. After this one its call returns with a failure.
+        // By then the library has locked the display for this thread, for good, and whoever closes
+        // it would wait.
         libraries.setIOErrorExitHandler(
-            display, [](Display*, void*) {}, nullptr);
+            display, [](Display* lost, void*) { libraries.unlockDisplay(lost); }, nullptr);
     }
     return display;
 }

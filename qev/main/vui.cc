@@ -182,8 +182,11 @@ const char* IdOf(const MsgList& messages) {
 }
 
 void PostList(MsgSeverity severity, const MsgList& messages) {
-    const GuestPause pause;
     const int detail = static_cast<int>(severity);
+    if (severity == MsgSeverity::Notice) {
+        return ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
+    }
+    const GuestPause pause;
     if (VUINoConnection(true)) {
         Warning("POST(no connection): %s\n%s\n", IdOf(messages),
                 MsgList_ToString(messages).c_str());

@@ -96,6 +96,9 @@ TEST_F(VUITest, WaitsForTheClientsAnswer) {
     Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.test.post)Too late.\n");
     EXPECT_THAT(TakeSeen(), ElementsAre("1 1 msg.test.hint", "0 3 msg.test.post"));
     EXPECT_FALSE(VUIDialogReply(lastDialog, 0, VUIReplySource::Client));
+
+    Msg_AppendAndPost(MsgSeverity::Notice, "@&!*@*@(msg.test.notice)Nobody waits.\n");
+    EXPECT_THAT(TakeSeen(), ElementsAre("0 1 msg.test.notice"));
 }
 
 TEST_F(VUITest, WithoutClientsOnlyTheLogKnows) {

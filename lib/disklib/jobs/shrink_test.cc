@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <mutex>
 #include <random>
+#include <shared_mutex>
 #include <thread>
 
 #include "lib/disklib/diskLibOptions.h"
@@ -20,16 +21,19 @@ namespace {
 
 constexpr uint64_t kGrain = 8;
 constexpr uint64_t kSectors = 4096 * kGrain;  // several rounds in place
-constexpr uint64_t kMostWritten = 3 * kGrain;
+// Each part is written by one thread, and shares grains with those of others.
+constexpr uint32_t kWriters = 4;
+constexpr uint64_t kPart = 20;
 
 // Shared with the process that uses the disk.
 struct Record {
     uint8_t sectors[kSectors];  // each is filled with one byte
-    // The write that may be under way.
-    uint64_t first, count;
-    uint8_t value;
-    bool isWriting;
-    uint64_t numWrites;
+    struct Writer {             // and the write that may be under way
+        uint64_t first, count;
+        uint8_t value;
+        bool isWriting;
+        uint64_t numWrites;
+    } writers[kWriters];
 };
 
 struct Case {
@@ -61,16 +65,18 @@ class ShrinkInUse : public DiskTest, public testing::WithParamInterface<Case> {
     }
     ~ShrinkInUse() override { munmap(record_, sizeof(Record)); }
 
-    void Write(DiskLibHandle* disk, uint64_t first, uint64_t count, uint8_t value) {
+    void Write(DiskLibHandle* disk, uint64_t first, uint64_t count, uint8_t value,
+               uint32_t number = 0) {
         const std::vector<uint8_t> bytes(count * 512, value);
-        record_->first = first, record_->count = count, record_->value = value;
-        std::atomic_ref(record_->isWriting).store(true);
+        Record::Writer& writer = record_->writers[number];
+        writer.first = first, writer.count = count, writer.value = value;
+        std::atomic_ref(writer.isWriting).store(true);
         if (DiskLib_Failed(DiskLib_Write(disk, first, count, bytes.data()))) {
             _exit(3);
         }
         std::fill_n(record_->sectors + first, count, value);
-        record_->numWrites++;
-        std::atomic_ref(record_->isWriting).store(false);
+        writer.numWrites++;
+        std::atomic_ref(writer.isWriting).store(false);
     }
     void Fill(DiskLibHandle* disk, uint8_t value) {
         for (uint64_t sector = 0; sector < kSectors; sector += 64 * kGrain) {
@@ -81,29 +87,38 @@ class ShrinkInUse : public DiskTest, public testing::WithParamInterface<Case> {
     // In a process of its own, which ends with 0 after that many shrinks.
     void UseDisk(int shrinks, uint32_t seed) {
         TestDisk disk = Open(name_, kReadWrite | OPEN_REPAIR);
-        std::minstd_rand random(seed);
         Fill(disk.get(), 2);
-        std::mutex requests;
+        std::mutex gate;
+        std::shared_mutex requests;
         std::atomic<bool> isOver = false;
-        std::thread writer([&] {
+        const auto write = [&](uint32_t number) {
+            std::minstd_rand random(seed * kWriters + number + 1);
             while (!isOver) {
-                const std::lock_guard lock(requests);
-                const uint64_t count = 1 + random() % kMostWritten;
+                gate.lock();
+                const std::shared_lock lock(requests);
+                gate.unlock();
+                const uint64_t part = random() % (kSectors / 2 / kPart / kWriters);
+                const uint64_t skip = random() % kPart;
                 // Half of it is zeros.
-                Write(disk.get(), random() % (kSectors / 2), count,
-                      random() % 2 == 0 ? 0 : random());
+                Write(disk.get(), (part * kWriters + number) * kPart + skip,
+                      1 + random() % (kPart - skip), random() % 2 == 0 ? 0 : random(), number);
             }
-        });
+        };
+        std::vector<std::thread> writers;
+        for (uint32_t number = 0; number < kWriters; number++) {
+            writers.emplace_back(write, number);
+        }
         for (int i = 0; i < shrinks; i++) {
             {
+                const std::lock_guard stop(gate);  // first, or the writers go on for ever
                 const std::lock_guard lock(requests);
-                for (uint64_t sector = kSectors / 2 + kMostWritten; sector < kSectors;
-                     sector += 128) {
+                for (uint64_t sector = kSectors / 2; sector < kSectors; sector += 128) {
                     Write(disk.get(), sector, std::min<uint64_t>(96, kSectors - sector), 0);
                 }
             }
             DiskLibShrinkSteps steps(disk.get(), {}, GetParam().mode, "");
             const auto advance = [&] {
+                const std::lock_guard stop(gate);
                 const std::lock_guard lock(requests);
                 return steps.Advance();
             };
@@ -116,7 +131,7 @@ class ShrinkInUse : public DiskTest, public testing::WithParamInterface<Case> {
             }
         }
         isOver = true;
-        writer.join();
+        std::ranges::for_each(writers, &std::thread::join);
         disk.reset();
         _exit(testing::Test::HasFailure() ? 1 : 0);
     }
@@ -124,16 +139,18 @@ class ShrinkInUse : public DiskTest, public testing::WithParamInterface<Case> {
     void ExpectAllKept() {
         TestDisk disk = Open(name_, kReadWrite | OPEN_REPAIR);
         ASSERT_TRUE(disk);
-        if (record_->isWriting) {
-            std::vector<uint8_t> bytes(record_->count * 512);
-            ASSERT_EQ(DiskLib_Read(disk.get(), record_->first, record_->count, bytes.data()),
+        for (Record::Writer& writer : record_->writers) {
+            if (!std::exchange(writer.isWriting, false)) {
+                continue;
+            }
+            std::vector<uint8_t> bytes(writer.count * 512);
+            ASSERT_EQ(DiskLib_Read(disk.get(), writer.first, writer.count, bytes.data()),
                       DISKLIB_SUCCESS);
-            for (uint64_t i = 0; i < record_->count; i++) {
-                if (bytes[i * 512] == record_->value) {
-                    record_->sectors[record_->first + i] = record_->value;
+            for (uint64_t i = 0; i < writer.count; i++) {
+                if (bytes[i * 512] == writer.value) {
+                    record_->sectors[writer.first + i] = writer.value;
                 }
             }
-            record_->isWriting = false;
         }
         DiskImage image(kSectors * 512);
         for (uint64_t i = 0; i < kSectors; i++) {
@@ -154,7 +171,9 @@ TEST_P(ShrinkInUse, KeepsWhatIsWrittenMeanwhile) {
     int status;
     ASSERT_EQ(waitpid(child, &status, 0), child);
     ASSERT_EQ(status, 0);
-    EXPECT_GT(record_->numWrites, 200u);
+    for (const Record::Writer& writer : record_->writers) {
+        EXPECT_NE(writer.numWrites, 0u);
+    }
     ExpectAllKept();
     const size_t files = GetParam().hasParent ? 2 : 1;
     EXPECT_EQ(Files().size(), files) << testing::PrintToString(Files());

@@ -486,6 +486,9 @@ class Rewriting : public DiskExtentShrink {
   private:
     static constexpr uint64_t kGrainsForStop = 512;
     static constexpr int kMostRounds = 8;  // for guests that write as fast as this copies
+    // A copy must never take the room that the guest's own writes need.
+    static constexpr uint64_t kSpareBytes = 64 << 20;
+    static constexpr uint64_t kGrainsPerLook = 128;
 
     // Other files need their requests' help to be read.
     bool CanCopyLive() const { return extent_->HasGrainGrid(); }
@@ -504,7 +507,7 @@ class Rewriting : public DiskExtentShrink {
         }
         target_ = *target;
         beside_ = target_ + suffix;
-        const uint64_t bytes = SectorsToBytes(extent_->endSector);
+        const uint64_t bytes = SectorsToBytes(extent_->endSector) + kSpareBytes;
         std::string temporary = beside_;
         RemoveTemporary(beside_);
         if (!HasRoom(beside_, bytes)) {
@@ -583,6 +586,9 @@ class Rewriting : public DiskExtentShrink {
 
     // The new extent turns a write of zeros into MAGIC_GTE by itself.
     DiskLibError CopyGrain(uint64_t grain, uint32_t gte) {
+        if (numCopied_++ % kGrainsPerLook == 0 && !HasRoom(temporary_, kSpareBytes)) {
+            return DISKLIB_NOSPACE;
+        }
         const uint64_t grainSectors = extent_->md->geometry.grainSectors;
         const uint64_t start = grain * grainSectors;
         const uint64_t count = std::min(grainSectors, extent_->numSectors - start);
@@ -618,11 +624,11 @@ class Rewriting : public DiskExtentShrink {
     // but a whole extent.
     DiskLibError Finish() {
         StopRecording();
-        // Its database may have changed until now.
-        DiskLibError error =
-            extent_->header ? CopyDescriptor(*extent_, AsSparse(copy_.get())) : DISKLIB_SUCCESS;
-        if (!DiskLib_Failed(error)) {
-            error = DiskExtent_Sync(copy_.get());
+        DiskLibError error = DiskExtent_Sync(copy_.get());  // most of it, while the lock is free
+        // Other threads may change the disk's database at any time, in the one file or the other.
+        const DiskChainLockScope scope(extent_->lock);
+        if (!DiskLib_Failed(error) && extent_->header) {
+            error = CopyDescriptor(*extent_, AsSparse(copy_.get()));
         }
         if (!DiskLib_Failed(error)) {
             error = DiskExtent_Close(std::move(copy_));
@@ -650,6 +656,7 @@ class Rewriting : public DiskExtentShrink {
     std::unique_ptr<DiskExtent> copy_;
     std::unique_ptr<BitVector> pending_;  // grains that the next work copies
     std::unique_ptr<BitVector> held_;     // that the copy has
+    uint64_t numCopied_ = 0;
     int rounds_ = 0;
     bool isRepeated_ = false;
 };

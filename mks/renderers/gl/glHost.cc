@@ -9,14 +9,34 @@
 
 namespace {
 
-const GLHostOps* host = nullptr;  // while its context exists. Under the GL lock
+// Under the GL lock.
+const GLHostOps* host = nullptr;  // while its context exists
+bool isLostReported = false;      // of that context
+
+// The host's GPU or its driver was reset, and took all contexts with it.
+bool WasReset() {
+    return vmGL_ARB_robustness.present && _vmglGetGraphicsResetStatusARB() != GL_NO_ERROR;
+}
 
 }  // namespace
 
 void GLHost_MakeCurrent() {
-    if (host && !host->MakeCurrent()) {
+    if (!host) {
+        return;
+    }
+    bool isLost;
+    if (host->MakeCurrent()) {
+        isLost = WasReset();
+    } else {
         static uint32_t counter = 0;
         WarningThrottled(&counter, "GLHost: The host's GL context can't be made current\n");
+        // Without its X server a renderer can't start again. The 2D-only one has a substitute; a
+        // guest with 3D would end, and so it runs on without a picture.
+        isLost = !glManager.started;
+    }
+    if (isLost && !isLostReported) {
+        isLostReported = true;
+        MKS_PostAction(MKSAction::RendererLost);
     }
 }
 
@@ -36,6 +56,7 @@ bool GLHost_Start() {
         return false;
     }
     host = ops;
+    isLostReported = false;
     return true;
 }
 

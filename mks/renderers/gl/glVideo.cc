@@ -68,9 +68,9 @@ bool IsInside(const MKSRenderRect& rect, const Svga3dExtent& extent) {
 void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSurfaceImage& dst) {
     const GLSurfaceImage src = GLSurface_GetImage(item.image);
     const Svga3dExtent size = dst.Extent();
-    MKSRenderRect dstRect = item.dstRect;
+    MKSRenderRect srcRect = item.srcRect, dstRect = item.dstRect;
     if (!src.surface || src.surface->IsBuffer() || !IsInside(item.srcRect, src.Extent()) ||
-        !VideoItem_ClipDestination({size.width, size.height}, &dstRect)) {
+        !VideoItem_Clip({size.width, size.height}, &srcRect, &dstRect)) {
         return;
     }
     const bool isProcessed = processor && video.cache && !mks.config.glUseVideoPPBlits &&
@@ -80,13 +80,12 @@ void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSur
     if (picture) {
         const Svga3dExtent srcSize = src.Extent();
         GLSurfaceImage_Sync(dst);
-        if (processor->Draw(*picture, {srcSize.width, srcSize.height}, item.srcRect, dst,
-                            dstRect)) {
+        if (processor->Draw(*picture, {srcSize.width, srcSize.height}, srcRect, dst, dstRect)) {
             GLSurfaceImage_MarkWritten(dst);
             return;
         }
     }
-    GLSurface_StretchBlit(src, dst, ToBox(item.srcRect), ToBox(dstRect), GL_BLIT_SMOOTH);
+    GLSurface_StretchBlit(src, dst, ToBox(srcRect), ToBox(dstRect), GL_BLIT_SMOOTH);
 }
 
 }  // namespace

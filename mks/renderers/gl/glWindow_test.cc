@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <stdlib.h>
+#include <unistd.h>
 
 #include <memory>
 
@@ -69,6 +70,45 @@ TEST_P(GLWindowTest, ShowsTheMachine) {
     EXPECT_NE(machine.Log().find(std::string("Found Full Renderer: ") + choice.renderer),
               std::string::npos)
         << machine.Log();
+    EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
+    EXPECT_EQ(machine.Wait(), 0);
+}
+
+TEST(GLWindow, MachinesOutliveTheServer) {
+    if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null")) {
+        GTEST_SKIP() << "needs python3-xlib";
+    }
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    Xvfb server("1024x768x24");
+    if (server.Name().empty()) {
+        GTEST_SKIP() << "there is no Xvfb";
+    }
+    setenv("DISPLAY", server.Name().c_str(), 1);
+    RealMachine machine(
+        "mks.allowAcceleratedRenderers = \"TRUE\"\n"
+        "mks.gl.allowBlacklistedDrivers = \"TRUE\"\n"
+        "mks.runFullRendererOnlyWhenNeeded = \"FALSE\"\n"
+        "mks.enableGLRenderer = \"FALSE\"\n");
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot"));
+    ASSERT_NE(machine.Log().find("Started GLBasic"), std::string::npos) << machine.Log();
+    const std::string window = "/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
+                               machine.Path("vm.qev") + " >/dev/null 2>&1 &";
+    EXPECT_EQ(system(window.c_str()), 0);
+    const auto waitFor = [&](const char* text, size_t from = 0) {
+        for (int i = 0; i < 200 && machine.Log().find(text, from) == std::string::npos; i++) {
+            usleep(100'000);
+        }
+        const size_t place = machine.Log().find(text, from);
+        EXPECT_NE(place, std::string::npos) << machine.Log();
+        return place;
+    };
+    waitFor("GLWindow: successfully started");
+    server.Kill();
+    // On another server, or else the one that needs none.
+    waitFor("MKS-RenderMain: Started ", waitFor("MKS-RenderMain: LostRenderer"));
     EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
 }

@@ -390,7 +390,11 @@ bool Start() {
     return true;
 }
 
-bool MakeCurrent() { return SetCurrent(host.target); }
+// A user interface may have destroyed its window, and ours with it.
+bool MakeCurrent() {
+    return SetCurrent(host.target) ||
+           (host.target != host.hidden && SetCurrent(host.target = host.hidden));
+}
 
 void ReleaseCurrent() {
     const MKSXlibScope scope;

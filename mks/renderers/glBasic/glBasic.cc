@@ -145,7 +145,8 @@ void* TakeStaging(size_t size) {
     }
     if (size > staging.size) {
         MKSMemMgrFree(kMemTag, staging.block);
-        staging.block = MKSMemMgrSafeMalloc(kMemTag, size);
+        // A context that is lost leaves it as it is, and a guest may get to see it.
+        staging.block = MKSMemMgrSafeCalloc(kMemTag, 1, size);
         staging.size = size;
     }
     staging.isMapped = true;

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "lib/log/capturedLog.h"
 #include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/glBasic/glBasic.h"
 #include "mks/renderers/testing/plainScene.h"
@@ -41,6 +42,27 @@ TEST_P(GLBasicTest, DrawsWhatTheBasicRendererDraws) {
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);
     EXPECT_EQ(_vmglGetError(), 0u);
+}
+
+// Mesa's software has no GPU that could be reset, so the driver's answer is made up.
+TEST_P(GLBasicTest, ReportsALostContextOnce) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    vmGL_ARB_robustness.present = true;
+    _vmglGetGraphicsResetStatusARB = []() -> GLenum { return GL_GUILTY_CONTEXT_RESET_ARB; };
+    MKS_ReleaseLock();
+    capturedLog.clear();
+    for (int i = 0; i < 3; i++) {
+        MKS_ReleaseGLLock();
+        MKS_AcquireGLLock();
+        MKS_RunActions();
+    }
+    MKS_AcquireLock();
+    const std::string report = "MKS-RenderMain: LostRenderer\n";
+    EXPECT_NE(capturedLog.find(report), std::string::npos);
+    EXPECT_EQ(capturedLog.find(report), capturedLog.rfind(report));
 }
 
 // Eight samples of what a pixel covers: exact where that has one colour.

@@ -98,10 +98,10 @@ MKSRenderBox ToBox(const MKSRenderRect& rect) {
 
 void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
     const MKSRenderSurface* const source = MKSRenderOps_GetSurface(item.image.surfaceId);
-    MKSRenderRect dstRect = item.dstRect;
+    MKSRenderRect srcRect = item.srcRect, dstRect = item.dstRect;
     if (!source || item.image.mipLevel != 0 || item.srcRect.width == 0 ||
         item.srcRect.height == 0 || !SVGA3dRegion_IsInside(ToBox(item.srcRect), source->extent) ||
-        !VideoItem_ClipDestination(GetSize(*MKSRenderOps_GetSurface(dst.surfaceId)), &dstRect)) {
+        !VideoItem_Clip(GetSize(*MKSRenderOps_GetSurface(dst.surfaceId)), &srcRect, &dstRect)) {
         return;
     }
     const VideoCacheKey key = GetKey(item.image);
@@ -117,8 +117,7 @@ void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
                                                       .usageClass = MKS_SURFACE_RENDERER});
     if (video.backend->CopyPicture(key, picture, size, copy)) {
         constexpr uint32_t kSmooth = 1;
-        video.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(item.srcRect), ToBox(dstRect),
-                                     kSmooth);
+        video.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(srcRect), ToBox(dstRect), kSmooth);
     }
     MKSRenderOps_DestroySurface(copy);
 }

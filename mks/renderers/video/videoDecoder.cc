@@ -42,11 +42,18 @@ void VideoScalingLists_ToRaster(const DXVA_Qmatrix_H264& matrices, uint8_t (&lis
     }
 }
 
-bool VideoItem_ClipDestination(const VideoPictureSize& size, MKSRenderRect* rect) {
-    if (rect->x >= size.width || rect->y >= size.height) {
+bool VideoItem_Clip(const VideoPictureSize& size, MKSRenderRect* srcRect, MKSRenderRect* dstRect) {
+    if (dstRect->x >= size.width || dstRect->y >= size.height || dstRect->width == 0 ||
+        dstRect->height == 0) {
         return false;
     }
-    rect->width = std::min(rect->width, size.width - rect->x);
-    rect->height = std::min(rect->height, size.height - rect->y);
-    return rect->width != 0 && rect->height != 0;
+    const auto cut = [](uint32_t room, uint32_t* src, uint32_t* dst) {
+        if (room < *dst) {
+            *src = std::max(static_cast<uint32_t>(uint64_t{*src} * room / *dst), 1U);
+            *dst = room;
+        }
+    };
+    cut(size.width - dstRect->x, &srcRect->width, &dstRect->width);
+    cut(size.height - dstRect->y, &srcRect->height, &dstRect->height);
+    return true;
 }

@@ -53,5 +53,7 @@ std::unique_ptr<VideoDecoder> VDPAU_CreateDecoder(const VideoDecoderConfig& conf
 
 // Where a picture is drawn, for renderers that process video.
 //
-// Cuts a destination rectangle to a surface's size. False when nothing of it is left.
-[[nodiscard]] bool VideoItem_ClipDestination(const VideoPictureSize& size, MKSRenderRect* rect);
+// Cuts a destination rectangle to a surface's size, and off the source what falls outside with it.
+// False when nothing is left.
+[[nodiscard]] bool VideoItem_Clip(const VideoPictureSize& size, MKSRenderRect* srcRect,
+                                  MKSRenderRect* dstRect);

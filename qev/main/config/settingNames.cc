@@ -286,7 +286,7 @@ void SettingNames_Warn() {
     }
     if (!text.empty()) {
         Msg_AppendAndPost(
-            MsgSeverity::Warning,
+            MsgSeverity::Notice,
             "@&!*@*@(msg.config.noEffect)These settings of the virtual machine's file "
             "have no effect:%s\n",
             text.c_str());

@@ -22,7 +22,7 @@ bool SettingNames_IsKnown(std::string_view name);
 // devices on adapters that the machine lacks. In the order of the file.
 std::vector<SettingComplaint> SettingNames_Check();
 
-// Tells the user of them in one message.
+// Tells the user of them in one message, for which the power-on doesn't wait.
 void SettingNames_Warn();
 
 // What the build has collected, each text with a newline behind it: all that can be names, parts of
