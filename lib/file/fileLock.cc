@@ -373,8 +373,8 @@ bool HasLiveMember(const std::string& directory,
 // ---- Who may take part --------------------------------------------------------------------------
 
 // Whoever may write to the surrounding directory; and nobody deletes another's entries where the
-// surrounding directory, such as /tmp, forbids it. Where only a group gets in, the lock directory is
-// open to all who do: it can't always be given to that group.
+// surrounding directory, such as /tmp, forbids it. Where only a group gets in, the lock directory
+// is open to all who do: it can't always be given to that group.
 mode_t LockDirectoryMode(mode_t surrounding) {
     mode_t mode = (surrounding & (S_ISVTX | S_IRWXU | S_IRWXG | S_IRWXO)) | S_IRWXU;
     mode |= mode & S_IWGRP ? S_IRWXG : 0;
@@ -445,9 +445,9 @@ void NarrowRights(const std::string& directory) {
             return;
         }
     }
-    const bool admitsAll = (wanted & S_IWOTH) != 0 ||
-                           ((wanted & S_IWGRP) != 0 ? status.st_gid == around.st_gid
-                                                    : status.st_uid == around.st_uid);
+    const bool admitsAll =
+        (wanted & S_IWOTH) != 0 ||
+        ((wanted & S_IWGRP) != 0 ? status.st_gid == around.st_gid : status.st_uid == around.st_uid);
     if (admitsAll) {
         (void)fchmod(opened.Get(), mode);
     }

@@ -148,9 +148,8 @@ TEST_F(FileLockTest, FollowsTheRightsOfTheDirectoryAround) {
         uid_t owner;
         mode_t lock;
     } rows[] = {
-        {0755, 0, 0755},    {0700, 0, 0700}, {0700, 1234, 0700},
-        {0775, 1234, 0775}, {0733, 0, 0777}, {01777, 0, 01777},
-        {0770, 1234, 0777},
+        {0755, 0, 0755}, {0700, 0, 0700},   {0700, 1234, 0700}, {0775, 1234, 0775},
+        {0733, 0, 0777}, {01777, 0, 01777}, {0770, 1234, 0777},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << std::oct << row.around << " of " << row.owner);
