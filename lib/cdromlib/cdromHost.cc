@@ -179,6 +179,7 @@ void HostDrive::ReopenRequests() {
     if (!AIOMgr_IsSuccess(error)) {
         Log("CDROM-LIN:  Failed to clear flags: %#x: %s (%lx).\n",
             static_cast<unsigned>(savedOptions_), Text(error), uint64_t{error});
+        requests_.reset();  // the path leads elsewhere now, where root sends no requests
     } else if (const AIOMgrError unlock =
                    AIOMgr_IoctlSync(requests_.get(), CDROM_LOCKDOOR, nullptr);
                !AIOMgr_IsSuccess(unlock)) {
