@@ -447,8 +447,6 @@ TEST_F(SVGADXShaders, AreCounted) {
     EXPECT_EQ(end(0)[0], 2 * area);
     EXPECT_EQ(end(1)[0], 2 * area);
     EXPECT_EQ(end(2)[0], 8u) << "vertices";
-    begin(3);
-    EXPECT_NE(end(3)[0], 0u);
 
     // Nothing has been seen, so draws that depend on it are left out, or are the only ones.
     begin(kPredicate);
@@ -459,6 +457,10 @@ TEST_F(SVGADXShaders, AreCounted) {
         Draw(quad);
         EXPECT_EQ(end(0)[0], value * area);
     }
+
+    // The time comes last, since Mesa's softpipe counts no samples after it.
+    begin(3);
+    EXPECT_NE(end(3)[0], 0u);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "devices/svga/testing/svgaLegacyDriver.h"
 #include "mks/lib/stateFFP/testing/legacyCases.h"
 #include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/testing/dxScene.h"
 
 namespace {
 
@@ -75,7 +76,7 @@ TEST_F(SVGALegacy, ScenesHaveAnySize) {
             const auto device = MakeDevice(7);
             LegacyDrawer drawer(scenes[i], device.get());
             drawer.DrawAll();
-            EXPECT_TRUE(drawer.Read() == expected[i]) << scenes[i].width;
+            EXPECT_EQ(DXScene_CountDifferences(drawer.Read(), expected[i]), 0u) << scenes[i].width;
         }
     }
 }

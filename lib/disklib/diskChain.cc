@@ -19,10 +19,6 @@ uint32_t FlagsOfLink(uint32_t openFlags, size_t index) {
     return asCaller ? openFlags : openFlags | OPEN_RDONLY;
 }
 
-// Each link is a file that stays open, and a repair opens the chain anew for each. Users are warned
-// long before (disk.maxNumLinks).
-constexpr size_t kMostLinks = 500;
-
 // `path` ends up naming the link that failed.
 DiskLibError OpenLinks(DiskChain* chain, uint32_t openFlags, const KeySafeUserRing* ring,
                        std::string* path) {
@@ -33,10 +29,10 @@ DiskLibError OpenLinks(DiskChain* chain, uint32_t openFlags, const KeySafeUserRi
     DescriptorOpenContext context = {.ring = ring, .lock = &chain->lock};
     std::unordered_set<std::string> visited;
     while (visited.insert(*path).second) {
-        if (chain->links.size() == kMostLinks) {
+        if (chain->links.size() == kDiskChainMostLinks) {
             Log("DISKLIB-CHAIN :\"%s\": More than %zu links.\n",
-                DiskLibPathForLog(chain->Top()->Path()).c_str(), kMostLinks);
-            return DISKLIB_INVALIDDISK;
+                DiskLibPathForLog(chain->Top()->Path()).c_str(), kDiskChainMostLinks);
+            return DISKLIB_TOOMANYREDO;
         }
         DiskLink* child = chain->links.empty() ? nullptr : chain->Bottom();
         std::unique_ptr<DiskLink> opened;

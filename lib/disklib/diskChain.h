@@ -13,6 +13,10 @@
 
 struct DiskChainCombineState;
 
+// Each link is a file that stays open, and a repair opens the chain anew for each. Users are warned
+// long before (disk.maxNumLinks).
+inline constexpr size_t kDiskChainMostLinks = 500;
+
 struct DiskChain {
     DiskLink* Top() const { return links.front().get(); }
     DiskLink* Bottom() const { return links.back().get(); }

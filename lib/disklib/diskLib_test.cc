@@ -227,6 +227,24 @@ TEST_F(DiskLibTest, ChildNoticesEveryLaterWriteToItsParent) {
     EXPECT_EQ(OpenResult("child.vuvu"), DISKLIB_CID_MISMATCH);
 }
 
+// Else a snapshot would leave a machine with a disk that can't be opened any more.
+TEST_F(DiskLibTest, TheLongestChainThatOpensGetsNoChild) {
+    Create("base.vuvu", DiskLibMonolithicSparse{});
+    EditedChild("base.vuvu", "link2.vuvu");
+    const std::string child = ReadFile("child.vuvu");
+    std::filesystem::copy_file(Path("base.vuvu"), Path("link1.vuvu"));
+    for (int i = 2; i <= 501; i++) {
+        std::string text = child;
+        text.replace(text.find("link2.vuvu"), 10, "link" + std::to_string(i - 1) + ".vuvu");
+        WriteFile("link" + std::to_string(i) + ".vuvu", text);
+    }
+    EXPECT_EQ(DiskLib_CreateChild(Open("link499.vuvu", kReadOnly).get(), {.path = Path("a.vuvu")}),
+              DISKLIB_SUCCESS);
+    EXPECT_EQ(DiskLib_CreateChild(Open("link500.vuvu", kReadOnly).get(), {.path = Path("b.vuvu")}),
+              DISKLIB_TOOMANYREDO);
+    EXPECT_EQ(OpenResult("link501.vuvu", kReadOnly), DISKLIB_TOOMANYREDO);
+}
+
 TEST_F(DiskLibTest, ChildTakesTheAlternateIdOfItsParent) {
     Create("base.vuvu", DiskLibMonolithicSparse{});
     EditedChild("parentCID=fffffffe", "parentCID=12345678\nddb.alternateParentCID=\"fffffffe\"");

@@ -43,6 +43,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/checksum.h"
+#include "lib/misc/encoding/localText.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/host/hostinfo.h"
@@ -372,11 +373,13 @@ bool HasLiveMember(const std::string& directory,
 // ---- Who may take part --------------------------------------------------------------------------
 
 // Whoever may write to the surrounding directory; and nobody deletes another's entries where the
-// surrounding directory, such as /tmp, forbids it.
+// surrounding directory, such as /tmp, forbids it. Where only a group gets in, the lock directory
+// is open to all who do: it can't always be given to that group.
 mode_t LockDirectoryMode(mode_t surrounding) {
     mode_t mode = (surrounding & (S_ISVTX | S_IRWXU | S_IRWXG | S_IRWXO)) | S_IRWXU;
     mode |= mode & S_IWGRP ? S_IRWXG : 0;
-    mode |= mode & S_IWOTH ? S_IRWXO : 0;
+    const bool isClosedGroup = (mode & S_IWGRP) != 0 && (mode & S_IXOTH) == 0;
+    mode |= (mode & S_IWOTH) != 0 || isClosedGroup ? S_IRWXO : 0;
     return mode;
 }
 
@@ -385,8 +388,13 @@ mode_t LockDirectoryMode(mode_t surrounding) {
 // in force from the start, so that nobody can put something else in the directory's place
 // meanwhile.
 int CreateLockDirectory(const std::string& directory) {
+    const size_t nameAt = directory.rfind('/') + 1;
+    const LocalName name(directory.substr(nameAt));
+    // The owner may have no way to his directory, such as one that was copied into root's.
+    const Descriptor parent(
+        Posix_Open(directory.substr(0, nameAt), O_PATH | O_DIRECTORY | O_CLOEXEC));
     struct stat around;
-    if (Posix_Stat(directory.substr(0, directory.rfind('/') + 1), &around) != 0) {
+    if (!name || !parent || fstat(parent.Get(), &around) != 0) {
         return -1;
     }
     const mode_t mode = LockDirectoryMode(around.st_mode);
@@ -404,27 +412,44 @@ int CreateLockDirectory(const std::string& directory) {
             setfsgid(around.st_gid);
             setfsuid(around.st_uid);
         }
-        error = Posix_Mkdir(directory, mode) == 0 ? 0 : errno;
-        if (error == 0 && isShared) {
-            (void)lchown(directory.c_str(), kIdNone, around.st_gid);  // if it is one of our groups
+        error = mkdirat(parent.Get(), name.Get(), mode) == 0 ? 0 : errno;
+        if (error == 0 && isShared) {  // if it is one of our groups
+            (void)fchownat(parent.Get(), name.Get(), kIdNone, around.st_gid, AT_SYMLINK_NOFOLLOW);
         }
     }).join();
+    if (forOwner && error == EACCES) {  // he may not write there himself
+        return Posix_Mkdir(directory, mode);
+    }
     errno = error;
     return error == 0 ? 0 : -1;
 }
 
-// Of a lock directory that exists: takes back what it allows to more people than it should.
+// Of a lock directory that exists: takes back what it allows to more people than it should, unless
+// that would lock out those who should.
 void NarrowRights(const std::string& directory) {
     struct stat around;
     struct stat status;
     const Descriptor opened(Posix_Open(directory, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (opened && Posix_Stat(directory.substr(0, directory.rfind('/') + 1), &around) == 0 &&
-        fstat(opened.Get(), &status) == 0) {
-        const mode_t mode = status.st_mode & 07777;
-        const mode_t wanted = LockDirectoryMode(around.st_mode);
-        if ((mode & 0777 & ~wanted) != 0) {
-            (void)fchmod(opened.Get(), mode & (wanted | S_ISGID));
+    if (!opened || Posix_Stat(directory.substr(0, directory.rfind('/') + 1), &around) != 0 ||
+        fstat(opened.Get(), &status) != 0) {
+        return;
+    }
+    const mode_t wanted = LockDirectoryMode(around.st_mode);
+    const mode_t mode = (status.st_mode & (wanted | S_ISGID)) | (wanted & S_ISVTX);
+    if (mode == (status.st_mode & 07777)) {
+        return;
+    }
+    if (status.st_uid != around.st_uid || status.st_gid != around.st_gid) {
+        (void)fchown(opened.Get(), geteuid() == 0 ? around.st_uid : kIdNone, around.st_gid);
+        if (fstat(opened.Get(), &status) != 0) {
+            return;
         }
+    }
+    const bool admitsAll =
+        (wanted & S_IWOTH) != 0 ||
+        ((wanted & S_IWGRP) != 0 ? status.st_gid == around.st_gid : status.st_uid == around.st_uid);
+    if (admitsAll) {
+        (void)fchmod(opened.Get(), mode);
     }
 }
 

@@ -148,8 +148,8 @@ TEST_F(FileLockTest, FollowsTheRightsOfTheDirectoryAround) {
         uid_t owner;
         mode_t lock;
     } rows[] = {
-        {0755, 0, 0755},    {0700, 0, 0700}, {0700, 1234, 0700},
-        {0775, 1234, 0775}, {0733, 0, 0777}, {01777, 0, 01777},
+        {0755, 0, 0755}, {0700, 0, 0700},   {0700, 1234, 0700}, {0775, 1234, 0775},
+        {0733, 0, 0777}, {01777, 0, 01777}, {0770, 1234, 0777},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << std::oct << row.around << " of " << row.owner);
@@ -163,12 +163,34 @@ TEST_F(FileLockTest, FollowsTheRightsOfTheDirectoryAround) {
         EXPECT_EQ(status.st_uid, row.owner);
         EXPECT_EQ(status.st_gid, row.owner);
     }
-    // An older version's, open to everybody.
+    // An older version's, open to everybody. The owner of the directory around keeps his access.
     ASSERT_EQ(0, chmod(directory_.Path().c_str(), 0755));
+    ASSERT_EQ(0, chown(directory_.Path().c_str(), 1234, 1234));
     PutMember("M00007.lck", host_ + " 2147483647-5(gone) 1 X 5");
     ASSERT_EQ(0, chmod(locks_.c_str(), 0777));
     const auto held = Lock(FileLockMode::Exclusive);
     EXPECT_EQ(std::filesystem::status(locks_).permissions(), std::filesystem::perms(0755));
+    struct stat status;
+    ASSERT_EQ(0, stat(locks_.c_str(), &status));
+    EXPECT_EQ(status.st_uid, 1234U);
+}
+
+// Root's copy of a machine can keep the owner that it had elsewhere.
+TEST_F(FileLockTest, RootLocksWhereTheOwnerCannot) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root gets everywhere";
+    }
+    const std::string machine = directory_.Path("machine");
+    ASSERT_EQ(0, chmod(directory_.Path().c_str(), 0700));
+    for (const mode_t mode : {0755, 0555}) {
+        std::filesystem::create_directory(machine);
+        ASSERT_EQ(0, chown(machine.c_str(), 1234, 1234));
+        ASSERT_EQ(0, chmod(machine.c_str(), mode));
+        int error = 0;
+        const auto held =
+            FileLock_Lock(machine + "/disk", FileLockMode::Exclusive, 0, &error, nullptr);
+        EXPECT_NE(held, nullptr) << error;
+    }
 }
 
 TEST_F(FileLockTest, FollowsNoLinks) {

@@ -67,6 +67,9 @@ SnapshotError Begin(const SnapshotMachine& machine, const SnapshotInfo& info, Sn
         }
         SNAPSHOT_TRY(Delete(session, {&unfinished, 1}, SnapshotChildren::Keep));
     }
+    if (database.snapshots.size() >= kMostSnapshots) {  // nobody could read the list
+        return {SNAPSHOT_E_MAXSNAPSHOTS};
+    }
     SNAPSHOT_TRY(SnapshotNoteBaseDisks(session, disks));
     for (const SnapshotDisk& disk : disks) {
         AddLeftover(session,

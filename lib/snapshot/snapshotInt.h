@@ -93,6 +93,8 @@ SnapshotError SnapshotChangeConfig(SnapshotSession* session,
                                    std::span<const SnapshotConfigStore::Setting> settings);
 SnapshotError SnapshotReplaceConfig(SnapshotSession* session, Dictionary* config);
 std::string SnapshotDatabasePath(const SnapshotMachine& machine);
+// The tree's walks look their snapshots up one by one.
+inline constexpr size_t kMostSnapshots = 10'000;
 
 // ---- snapshotDisks.cc ----
 

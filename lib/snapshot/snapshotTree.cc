@@ -15,9 +15,6 @@
 
 namespace {
 
-// The tree's walks look their snapshots up one by one.
-constexpr int32_t kMostSnapshots = 10'000;
-
 const SnapshotConfigStore* configStore = nullptr;
 
 // ---- The file ----------------------------------------------------------------------------------
@@ -179,10 +176,10 @@ SnapshotError LoadDatabase(SnapshotSession* session) {
         return {SNAPSHOT_E_DICTIONARY};
     }
     const int32_t count = Dictionary_GetInt32(session->databaseFile.get(), 0, "snapshot.count");
-    if (count > kMostSnapshots) {
-        Log("SNAPSHOT: '%s' has %d snapshots, more than %d.\n", path.c_str(), count,
+    if (count > int32_t{kMostSnapshots}) {
+        Log("SNAPSHOT: '%s' has %d snapshots, more than %zu.\n", path.c_str(), count,
             kMostSnapshots);
-        return {SNAPSHOT_E_INCONSISTENT};
+        return {SNAPSHOT_E_MAXSNAPSHOTS};
     }
     MoveDatabase(session->databaseFile.get(), false, &session->database);
     if (!IsTree(session->database)) {

@@ -42,7 +42,8 @@ void RenderMain_SetWant3D(bool isWanted);
 void RenderMain_SetWantVideo(bool isWanted);
 
 // Handlers of the MKS actions. They put themselves off while the adapter is in the middle of a
-// command.
+// command. A 2D-only renderer that can't start again is replaced by the basic one; without another
+// renderer, the process ends.
 void RenderMain_ResetRendererAction();
 void RenderMain_LostRenderer();
 void RenderMain_RecordingAction();

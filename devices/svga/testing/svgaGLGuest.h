@@ -1,6 +1,7 @@
 // For tests of what guests draw in 3D: the machine of svgaGuest.h with the real renderers, where
 // OpenGL draws. It begins with one that has no 3D, and the first command that needs it asks for
-// another. Included by one source of a test program, instead of svgaGuest.h.
+// another. Included by one source of a test program, instead of svgaGuest.h. OpenGL needs no X
+// server here; with QEV_TEST_GLX=1 in the environment it draws through one.
 //
 //     class Scene : public svga3dDriver::Driver<svgaGLGuest::Guest> {
 //         void SetUp() override {
@@ -10,6 +11,7 @@
 
 #include "devices/svga/svga3d.h"
 #include "devices/svga/testing/svgaGuest.h"
+#include "lib/pollDefault/pollDefault.h"
 #include "mks/main/mksThread.h"
 #include "mks/renderers/gl/testing/glTest.h"
 
@@ -22,7 +24,7 @@ class Guest : public svgaGuest::Guest {
     // While the machine is off.
     static bool HasGL() {
         static const bool hasGL = [] {
-            const GLTest gl({});
+            const GLTest gl({.egl = !UsesX()});
             return gl.Starts();
         }();
         MKSLocks_Exit();
@@ -30,13 +32,23 @@ class Guest : public svgaGuest::Guest {
     }
 
     void StartRenderer() override {
-        mks.config.enableEGL = true;
+        mks.config.enableEGL = !UsesX();
+        if (UsesX()) {
+            static const Xvfb server = [] {
+                PollDefault_Init();  // waits for the X server's messages
+                return Xvfb("640x480x24");
+            }();
+            setenv("DISPLAY", server.Name().c_str(), 1);
+        }
         mks.config.glAllowBlacklistedDrivers = true;
         mks.config.prefer3dRenderer = mks.config.allowAcceleratedRenderers = 1;
         mks.config.enableGLRenderer = mks.config.runFullRendererOnlyWhenNeeded = 1;
         ASSERT_TRUE(RenderMain_PowerOn());
         ASSERT_EQ(RenderMain_GetFullRenderer(), MKS_RENDERER_GL);
     }
+
+  private:
+    static bool UsesX() { return getenv("QEV_TEST_GLX") != nullptr; }
 };
 
 }  // namespace svgaGLGuest

@@ -140,6 +140,9 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle* parent, const DiskLibCreate
 
 DiskLibError CreateChild(DiskLibHandle* parent, const DiskLibCreateParam& param,
                          DiskLibProgressCallback progress) {
+    if (parent->chain->links.size() >= kDiskChainMostLinks) {  // nobody could open the child
+        return DISKLIB_TOOMANYREDO;
+    }
     bool dirty;
     DISKLIB_TRY(DiskLibIsDirty(parent, &dirty));
     if (dirty) {

@@ -65,6 +65,7 @@ void Shim3D_Stop() {
     shim3D.samplers.Clear(ops.DestroySampler);
     shim3D.streamOutputs.Clear(ops.DestroyStreamOutput);
     shim3D.blendStates.Clear(ops.DestroyBlendState);
+    StateFFP_DestroyAllDxStates();
     for (uint32_t id; BitVector_NextBit(shim3D.shaderIds.used.get(), 0, true, &id);) {
         Shim3DDestroyShader(id);
     }

@@ -83,6 +83,11 @@ uint32_t StateFFP_DefineRasterizer(const MKSRenderRasterizerState& state) {
 
 void StateFFP_DestroyRasterizer(uint32_t id) { rasterizerStates.Remove(id); }
 
+void StateFFP_DestroyAllDxStates() {
+    depthStencilStates = {};
+    rasterizerStates = {};
+}
+
 uint64_t StateFFP_ApplyDepthStencil(uint32_t id, uint32_t stencilRef, Shim3DFixedState* fixed) {
     const MKSRenderDepthStencilState* state = depthStencilStates.Find(id);
     if (!state) {

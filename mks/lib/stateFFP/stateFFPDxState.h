@@ -13,6 +13,7 @@ uint32_t StateFFP_DefineDepthStencil(const MKSRenderDepthStencilState& state);
 void StateFFP_DestroyDepthStencil(uint32_t id);
 uint32_t StateFFP_DefineRasterizer(const MKSRenderRasterizerState& state);
 void StateFFP_DestroyRasterizer(uint32_t id);
+void StateFFP_DestroyAllDxStates();
 
 // Copy a state into the fields that it describes and return these as bits of Shim3DFixedItem. An id
 // without a state changes nothing.

@@ -3,10 +3,12 @@
 
 #include <cstring>
 #include <functional>
+#include <utility>
 
 #include "mks/lib/stateFFP/shaderParseSM4.h"
 #include "mks/lib/stateFFP/testing/sm4Stream.h"
 #include "mks/renderers/gl/testing/glTest.h"
+#include "mks/renderers/gl/vmgl.h"
 
 namespace {
 
@@ -151,6 +153,25 @@ TEST_P(GLDrawTest, ClearsPaintsAndBlends) {
     EXPECT_NEAR(pixel >> 16 & 0xFF, 128, 1);
     EXPECT_NEAR(pixel >> 8 & 0xFF, 64, 1);
     EXPECT_NEAR(pixel & 0xFF, 128, 1);
+}
+
+// Every call of GL that isn't replaced ends the process.
+TEST_P(GLDrawTest, UnchangedStateCostsNoCalls) {
+    static uint32_t numDraws;
+    numDraws = 0;
+    Draw();
+#define GL_FUNCTION(name)   \
+    const auto old_##name = \
+        std::exchange(_vm##name, reinterpret_cast<decltype(_vm##name)>(&DLSym_Null));
+#include "mks/renderers/gl/glFunctions.inc"
+#undef GL_FUNCTION
+    _vmglDrawArrays = [](GLenum, GLint, GLsizei) { numDraws++; };
+    Ops().DXDraw(cid_, state_, {}, count_, 0);
+    Ops().DXDraw(cid_, state_, {}, count_, 0);
+#define GL_FUNCTION(name) _vm##name = old_##name;
+#include "mks/renderers/gl/glFunctions.inc"
+#undef GL_FUNCTION
+    EXPECT_EQ(numDraws, 2u);
 }
 
 TEST_P(GLDrawTest, DestroyedBuffersAreNotRead) {

@@ -111,9 +111,9 @@ void GLQuirk_Check() {
         known.emplace(name, glManager.quirks);
         Log("%s: Collected GLQuirk on gpu %s\n", "GLQuirk_Check", name.c_str());
     }
-    // llvmpipe draws nothing when a vertex has several attributes.
+    // Mesa's software drivers draw nothing when a vertex has several attributes.
     glManager.quirks.noDrawTransformFeedback =
-        config.glHasAmdBuggyDrawTF > 0 || name.starts_with("llvmpipe");
+        config.glHasAmdBuggyDrawTF > 0 || name.starts_with("llvmpipe") || name == "softpipe";
     if (glManager.quirks.noDrawTransformFeedback) {
         Log("GLQuirk: Disabling buggy glDrawTransformFeedback().\n");
     }

@@ -1,11 +1,16 @@
-// What the GL renderer adds to GL's own work. Mesa's llvmpipe draws with the processor, so the
-// targets are small.
+// What the GL renderer adds to GL's own work: after each ...OfGL comes what does the same by the
+// renderer. Mesa's llvmpipe draws with the processor, so where draws are measured nothing is
+// rasterized.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
 
+#include "mks/hostops/shim/shimInt.h"
 #include "mks/lib/stateFFP/shaderParseSM4.h"
 #include "mks/lib/stateFFP/testing/sm4Stream.h"
+#include "mks/renderers/gl/glManager.h"
+#include "mks/renderers/gl/glPrograms.h"
+#include "mks/renderers/gl/glShader.h"
 #include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/gl/vmgl.h"
 
@@ -30,28 +35,34 @@ class GLBench : public benchmark::Fixture {
         draw_.viewports[0] = {0, 0, 4, 4, 0, 1};
         draw_.sampleMask = ~0U;
         draw_.topology = SVGA3D_PRIMITIVE_TRIANGLELIST;
-        const auto define = [&](uint32_t type, const SM4Tokens& tokens) {
-            draw_.stages[type].shaderId = ops.DXDefineShader(
-                type, {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * 4});
-        };
-        const auto output = [](SM4StreamVersion version, const SM4Tokens& declaration) {
-            return SM4Stream(
-                version,
-                {declaration,
-                 SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0, 0, 0x3F800000}),
-                 SM4Instr(SM4_OP_RET)});
-        };
-        define(0, output(SM4_VS_4_0, SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
-                                                                      SM4_SYSTEM_POSITION})));
-        define(1, output(SM4_PS_4_0, SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0})));
+        DefineShaders(0);
         draw_.elementLayoutId = ops.DXDefineElementLayout({});
         SVGA3dState_MarkAllChanged(&dirty_);
         ops.DXDraw(cid_, draw_, dirty_, 3, 0);
         dirty_ = {};
+        _vmglEnable(GL_RASTERIZER_DISCARD);  // the renderer doesn't know, and leaves it so
     }
     void TearDown(benchmark::State&) override { gl_ = nullptr; }
 
   protected:
+    // Both give constants, with that number among them.
+    void DefineShaders(uint32_t number) {
+        const auto define = [&](uint32_t type, SM4StreamVersion version,
+                                const SM4Tokens& declaration) {
+            const SM4Tokens tokens =
+                SM4Stream(version, {declaration,
+                                    SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002,
+                                                          number, 0, 0, 0x3F800000}),
+                                    SM4Instr(SM4_OP_RET)});
+            draw_.stages[type].shaderId = mksRenderOps.active.DXDefineShader(
+                type, {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * 4});
+        };
+        define(
+            0, SM4_VS_4_0,
+            SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}));
+        define(1, SM4_PS_4_0, SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}));
+    }
+
     std::unique_ptr<GLTest> gl_;
     SVGADXContextState draw_;
     SVGADXDirtySet dirty_ = {};
@@ -78,6 +89,67 @@ BENCHMARK_F(GLBench, DrawWithNewShader)(benchmark::State& state) {
     }
 }
 
+// Among the programs of 32 vertex and 32 pixel shaders.
+BENCHMARK_F(GLBench, ChooseProgram)(benchmark::State& state) {
+    constexpr uint32_t kShaders = 32;
+    std::array<std::array<uint32_t, 2>, kShaders> shaders;
+    Shim3DDrawState chosen = shim3D.contexts[cid_]->state;
+    for (uint32_t i = 0; i < kShaders; i++) {
+        DefineShaders(i);
+        dirty_.groups = SVGADX_DIRTY_SHADERS;
+        dirty_.stages = 3;
+        mksRenderOps.active.DXDraw(cid_, draw_, dirty_, 3, 0);
+        const Shim3DDrawState& drawn = shim3D.contexts[cid_]->state;
+        shaders[i] = {drawn.shaders[0], drawn.shaders[1]};
+    }
+    uint32_t number = 0;
+    const auto choose = [&] {
+        chosen.shaders[0] = shaders[number % kShaders][0];
+        chosen.shaders[1] = shaders[number / kShaders][1];
+        number = (number + 1) % (kShaders * kShaders);
+        glManager.dirty.groups |= SHIM3D_DIRTY_SHADERS;
+        return GLShader_BindProgram(chosen, false);
+    };
+    do {
+        choose();
+    } while (number != 0);
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(choose());
+    }
+}
+
+constexpr uint32_t kQuads = 512;
+
+BENCHMARK_F(GLBench, QuadsOfGL)(benchmark::State& state) {
+    constexpr std::array<float, 16> kVertices = {};
+    GLuint buffer = 0;
+    _vmglGenBuffers(1, &buffer);
+    _vmglBindBuffer(GL_ARRAY_BUFFER, buffer);
+    _vmglBufferData(GL_ARRAY_BUFFER, kQuads * sizeof kVertices, nullptr, GL_STREAM_DRAW);
+    _vmglVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 4 * sizeof(float), nullptr);
+    _vmglEnableVertexAttribArray(0);
+    for (auto _ : state) {
+        for (uint32_t i = 0; i < kQuads; i++) {
+            _vmglBufferSubData(GL_ARRAY_BUFFER, i * sizeof kVertices, sizeof kVertices,
+                               kVertices.data());
+            _vmglDrawArrays(GL_TRIANGLE_STRIP, static_cast<GLint>(i * 4), 4);
+        }
+    }
+    _vmglDeleteBuffers(1, &buffer);
+}
+
+BENCHMARK_F(GLBench, Quads)(benchmark::State& state) {
+    if (!GLPrograms_Use(GLProgram::Fill)) {
+        state.SkipWithError("there is no program");
+        return;
+    }
+    for (auto _ : state) {
+        for (uint32_t i = 0; i < kQuads; i++) {
+            GLManagerUtil_DrawQuad({0, 0, 4, 4}, 4, 4, {0, 0, 4, 4}, 4, 4, 0);
+        }
+    }
+}
+
 constexpr uint32_t kWidth = 1920, kHeight = 1080;
 uint32_t DefineScreen() {
     return MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
@@ -86,13 +158,14 @@ uint32_t DefineScreen() {
 }
 
 BENCHMARK_F(GLBench, UploadOfGL)(benchmark::State& state) {
-    const std::vector<uint32_t> pixels(kWidth * kHeight);
+    std::vector<uint32_t> pixels(kWidth * kHeight);
     GLuint texture = 0;
     _vmglGenTextures(1, &texture);
     _vmglBindTexture(GL_TEXTURE_2D, texture);
     _vmglTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, kWidth, kHeight, 0, GL_BGRA,
                     GL_UNSIGNED_INT_8_8_8_8_REV, nullptr);
     for (auto _ : state) {
+        memset(pixels.data(), 0x55, pixels.size() * sizeof pixels[0]);
         _vmglTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kWidth, kHeight, GL_BGRA,
                            GL_UNSIGNED_INT_8_8_8_8_REV, pixels.data());
     }

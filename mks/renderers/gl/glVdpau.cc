@@ -10,62 +10,9 @@
 #include "mks/renderers/gl/glManagerUtil.h"
 #include "mks/renderers/gl/glSurfaceCopy.h"
 #include "mks/renderers/gl/glVideo.h"
+#include "mks/renderers/gl/vdpauInterop.h"
 
 namespace {
-
-// A surface of VDPAU, with its textures. GL reads it between Map and Unmap, VDPAU otherwise.
-template <size_t kTextures>
-class SharedSurface {
-  public:
-    using RegisterFn = GLvdpauSurfaceNV (*)(const void* surface, GLenum target, GLsizei count,
-                                            const GLuint* textures);
-
-    SharedSurface() = default;
-    ~SharedSurface() { Unregister(); }
-    SharedSurface(const SharedSurface&) = delete;
-    SharedSurface& operator=(const SharedSurface&) = delete;
-
-    bool Register(RegisterFn call, uint32_t handle) {
-        if (surface_ == 0) {
-            _vmglGenTextures(kTextures, textures_.data());
-            surface_ = call(reinterpret_cast<const void*>(uintptr_t{handle}), GL_TEXTURE_2D,
-                            kTextures, textures_.data());
-            if (surface_ == 0) {
-                _vmglDeleteTextures(kTextures, textures_.data());
-                GLManagerUtil_DrainErrors();
-                return false;
-            }
-            _vmglVDPAUSurfaceAccessNV(surface_, GL_READ_ONLY);
-        }
-        return true;
-    }
-    void Unregister() {
-        if (surface_ != 0) {
-            Unmap();
-            _vmglVDPAUUnregisterSurfaceNV(surface_);
-            _vmglDeleteTextures(kTextures, textures_.data());
-            surface_ = 0;
-        }
-    }
-    void Map() {
-        if (!isMapped_) {
-            _vmglVDPAUMapSurfacesNV(1, &surface_);
-            isMapped_ = true;
-        }
-    }
-    void Unmap() {
-        if (isMapped_) {
-            _vmglVDPAUUnmapSurfacesNV(1, &surface_);
-            isMapped_ = false;
-        }
-    }
-    const std::array<GLuint, kTextures>& GetTextures() const { return textures_; }
-
-  private:
-    GLvdpauSurfaceNV surface_ = 0;
-    std::array<GLuint, kTextures> textures_ = {};
-    bool isMapped_ = false;
-};
 
 // ---- The mixer ---------------------------------------------------------------------------------
 
@@ -164,7 +111,7 @@ class Mixer final : public GLVideoProcessor {
     VideoPictureSize srcSize_ = {};
     VdpOutputSurface output_ = VDP_INVALID_HANDLE;
     VideoPictureSize dstSize_ = {};
-    SharedSurface<1> shared_;  // the output, as GL sees it
+    VDPAUSharedSurface<1> shared_;  // the output, as GL sees it
 };
 
 // For pictures that go into surfaces of other formats than their own.
@@ -220,7 +167,7 @@ class Picture final : public VDPAUPicture, public GLVideoLink {
     }
 
     const VideoPictureSize size_;
-    SharedSurface<4> shared_;
+    VDPAUSharedSurface<4> shared_;
 };
 
 std::unique_ptr<VideoPicture> CreatePicture(const VideoPictureSize& size) {
@@ -240,10 +187,7 @@ bool Start() {
     if (!vmGL_NV_vdpau_interop.present || !VDPAU_Start()) {
         return false;
     }
-    GLManagerUtil_DrainErrors();
-    _vmglVDPAUInitNV(reinterpret_cast<const void*>(uintptr_t{vdpau_funcs.device}),
-                     reinterpret_cast<const void*>(vdpau_funcs.getProcAddress));
-    if (GLManagerUtil_DrainErrors()) {
+    if (!VDPAUInterop_Start()) {
         VDPAU_Stop();
         return false;
     }

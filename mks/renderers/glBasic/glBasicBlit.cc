@@ -39,9 +39,12 @@ float LevelsOf(const Svga3dFormatInfo& info, SVGA3dChannel channel) {
     return static_cast<float>((1U << info.bitDepth[channel]) - 1);
 }
 
-// A pixel of that format as red, green, blue and alpha of 0 to 1.
+// A pixel of that format as red, green, blue and alpha of 0 to 1. An index is in red.
 std::array<float, 4> ToColor(uint32_t format, uint32_t pixel) {
     const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(format);
+    if (format == SVGA3D_P8) {
+        return {static_cast<float>(pixel & 0xFF) / 255, 0, 0, 1};
+    }
     std::array<float, 4> color = {0, 0, 0, 1};
     constexpr std::array<SVGA3dChannel, 4> kOrder = {SVGA3D_RED, SVGA3D_GREEN, SVGA3D_BLUE,
                                                      SVGA3D_ALPHA};

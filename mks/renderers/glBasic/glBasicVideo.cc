@@ -26,7 +26,8 @@ constexpr char kWatermark[] =
     " ***   **  **** "
     "                ";
 
-constexpr std::array kBackends = {&basicVideoVAAPI, &glBasicVideoXvBA, &basicVideoVDPAU};
+constexpr std::array kBackends = {&basicVideoVAAPI, &glBasicVideoXvBA, &glBasicVideoVDPAU,
+                                  &basicVideoVDPAU};
 
 }  // namespace
 

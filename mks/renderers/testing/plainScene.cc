@@ -93,10 +93,12 @@ std::vector<Step> Scenario::Run() {
     ops.CopyWithinSurface({a, 0, 0}, {3, 4, 0, 30, 20, 1, 8, 9, 0});
     Keep("CopyWithinSurface", a);
     Fill(r565, 2, 5);
+    ops.FillRect({r565, 0, 0}, 0xFFFFFFFF, {5, 6, 20, 10});
     ops.SurfaceCopy({r565, 0, 0}, {b, 0, 0}, {0, 0, 0, 64, 48, 1, 0, 0, 0});
     Keep("565ToX8", b, 1);  // GL rounds as it likes
     const uint32_t r555 = Define(SVGA3D_X1R5G5B5, 64, 48);
     Fill(r555, 2, 50);
+    ops.FillRect({r555, 0, 0}, 0xFFFFFFFF, {5, 6, 20, 10});
     ops.SurfaceCopy({r555, 0, 0}, {b, 0, 0}, {1, 2, 0, 60, 40, 1, 3, 4, 0});
     Keep("555ToX8", b, 1);
     for (const auto& [format, name] :
@@ -130,11 +132,15 @@ std::vector<Step> Scenario::Run() {
     IgnoreAlpha();
     const uint32_t indexes = Define(SVGA3D_P8, 64, 48);
     Fill(indexes, 1, 3);
+    ops.FillRect({indexes, 0, 0}, 0xFFFFFFFF, {5, 6, 20, 10});
     const uint32_t palette = Define(SVGA3D_X8R8G8B8, 256, 1);
     Fill(palette, 4, 9);
     Fill(b, 4, 33);
     ops.PaletteBlit({indexes, 0, 0}, {palette, 0, 0}, {b, 0, 0}, {4, 5, 30, 20, 2, 3});
     Keep("PaletteBlit", b);
+    IgnoreAlpha();
+    ops.ColorKeyBlit({b, 0, 0}, {indexes, 0, 0}, {small, 0, 0}, 0xFF, {1, 2}, {3, 4, 30, 20});
+    Keep("ColorKeyBlitByIndex", b);
     IgnoreAlpha();
     ops.FillRect({a, 0, 0}, 0xAA123456, {10, 10, 20, 3});
     ops.ColorKeyBlit({b, 0, 0}, {a, 0, 0}, {small, 0, 0}, 0x123456, {1, 2}, {3, 4, 30, 20});

@@ -1,14 +1,13 @@
 // VDPAU for the renderers without 3D. See basicVideo.h.
-#include <array>
+#include "mks/renderers/video/basicVdpau.h"
 
-#include "mks/renderers/video/basicVideo.h"
+#include <array>
 
 namespace {
 
-std::unique_ptr<VideoPicture> CreatePicture(const VideoPictureSize& size) {
-    const VdpVideoSurface surface = VDPAU_CreateSurface(size);
-    return surface == VDP_INVALID_HANDLE ? nullptr : std::make_unique<VDPAUPicture>(surface);
-}
+constexpr const char* kCaller = "BVDPAU_ProcessFrame";
+
+const BasicVdpauOutput* way;  // while the back-end runs
 
 // Makes 32-bit pixels of pictures of one size. Kept for the next one.
 class Mixer {
@@ -32,17 +31,10 @@ class Mixer {
                          kCaller, "vdpVideoMixerRender")) {
             return false;
         }
-        const BasicVideoPixels pixels(sid);
-        void* const planes[] = {(*pixels).data};
-        const uint32_t pitches[] = {(*pixels).rowPitch};
-        return VDPAU_Check(
-            vdpau_funcs.outputSurfaceGetBitsNative(output_, nullptr, planes, pitches), kCaller,
-            "vdpOutputSurfaceGetBitsNative");
+        return way->Copy(output_, size, sid);
     }
 
   private:
-    static constexpr const char* kCaller = "BVDPAU_ProcessFrame";
-
     void Create(const VideoPictureSize& size) {
         constexpr VdpChromaType kChroma = VDP_CHROMA_TYPE_420;
         const std::array<VdpVideoMixerParameter, 3> names = {
@@ -67,6 +59,7 @@ class Mixer {
             VDPAU_Check(vdpau_funcs.videoMixerDestroy(mixer_), kCaller, "vdpVideoMixerDestroy");
         }
         if (output_ != VDP_INVALID_HANDLE) {
+            way->Forget();
             VDPAU_Check(vdpau_funcs.outputSurfaceDestroy(output_), kCaller,
                         "vdpOutputSurfaceDestroy");
         }
@@ -80,29 +73,58 @@ class Mixer {
 };
 std::unique_ptr<Mixer> mixer;  // while the back-end runs
 
-bool Start() {
+bool CopyThroughMemory(VdpOutputSurface output, const VideoPictureSize&, uint32_t sid) {
+    const BasicVideoPixels pixels(sid);
+    void* const planes[] = {(*pixels).data};
+    const uint32_t pitches[] = {(*pixels).rowPitch};
+    return VDPAU_Check(vdpau_funcs.outputSurfaceGetBitsNative(output, nullptr, planes, pitches),
+                       kCaller, "vdpOutputSurfaceGetBitsNative");
+}
+
+constexpr BasicVdpauOutput kThroughMemory = {
+    .Start = [] { return true; },
+    .Stop = [] {},
+    .Copy = CopyThroughMemory,
+    .Forget = [] {},
+};
+
+}  // namespace
+
+bool BasicVdpau_Start(const BasicVdpauOutput& output) {
     if (!VDPAU_Load() || !VDPAU_Start()) {
         return false;
     }
+    if (!output.Start()) {
+        VDPAU_Stop();
+        return false;
+    }
+    way = &output;
     mixer = std::make_unique<Mixer>();
     return true;
 }
 
-void Stop() {
+void BasicVdpau_Stop() {
     mixer = nullptr;
+    way->Stop();
     VDPAU_Stop();
 }
 
-}  // namespace
+std::unique_ptr<VideoPicture> BasicVdpau_CreatePicture(const VideoPictureSize& size) {
+    const VdpVideoSurface surface = VDPAU_CreateSurface(size);
+    return surface == VDP_INVALID_HANDLE ? nullptr : std::make_unique<VDPAUPicture>(surface);
+}
+
+bool BasicVdpau_CopyPicture(const VideoCacheKey&, const VideoPicture* picture,
+                            const VideoPictureSize& size, uint32_t sid) {
+    return mixer->Copy(picture->handle, size, sid);
+}
 
 const BasicVideoBackend basicVideoVDPAU = {
     .name = "BVDPAU",
     .needsLongSlices = false,
-    .Start = Start,
-    .Stop = Stop,
-    .createPicture = CreatePicture,
+    .Start = [] { return BasicVdpau_Start(kThroughMemory); },
+    .Stop = BasicVdpau_Stop,
+    .createPicture = BasicVdpau_CreatePicture,
     .CreateDecoder = VDPAU_CreateDecoder,
-    .CopyPicture = [](const VideoCacheKey&, const VideoPicture* picture,
-                      const VideoPictureSize& size,
-                      uint32_t sid) { return mixer->Copy(picture->handle, size, sid); },
+    .CopyPicture = BasicVdpau_CopyPicture,
 };

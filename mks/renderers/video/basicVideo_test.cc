@@ -6,12 +6,14 @@
 #include <stdlib.h>
 
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include "lib/svga/svga3dBlt.h"
 #include "mks/lib/vmva/h264Context.h"
 #include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/glBasic/glBasicVideo.h"
+#include "mks/renderers/video/testing/fakeInterop.h"
 #include "mks/renderers/video/testing/fakeXvba.h"
 #include "mks/renderers/video/testing/h264Stream.h"
 
@@ -23,12 +25,15 @@ struct Case {
     const char* name;
     const MKSRenderOpsTable* ops;
     bool hasVAAPI;  // or else VDPAU
+    bool hasInterop = false;
 };
 
 class BasicVideoTest : public testing::TestWithParam<Case> {};
 INSTANTIATE_TEST_SUITE_P(, BasicVideoTest,
                          testing::Values(Case{"GLBasicByVAAPI", &mksRenderOpsGLBasic, true},
                                          Case{"GLBasicByVDPAU", &mksRenderOpsGLBasic, false},
+                                         Case{"GLBasicByInterop", &mksRenderOpsGLBasic, false,
+                                              true},
                                          Case{"VABasicByVAAPI", &MKSRenderOpsVABasic, true},
                                          Case{"VABasicByVDPAU", &MKSRenderOpsVABasic, false}),
                          [](const auto& info) { return info.param.name; });
@@ -92,6 +97,14 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     if (stream.pictures.empty()) {
         GTEST_SKIP() << "there is no ffmpeg with x264 here";
     }
+    std::optional<FakeInterop> interop;
+    if (GetParam().hasInterop) {
+        GLBasicVideo_Stop();
+        interop.emplace();
+        interop->width = stream.width;
+        interop->height = stream.height;
+        GLBasicVideo_Start();
+    }
     const MKSRenderOpsTable& ops = mksRenderOps.active;
     const uint32_t width = stream.width, height = stream.height;
     const uint32_t decoder = ops.CreateVideoDecoder(kH264Profile, width, height, SVGA3D_NV12, 5);
@@ -134,6 +147,10 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     VMVAH264Decode_DestroyContext(context);
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);
+    if (interop) {
+        EXPECT_GT(interop->numMapped, 0);
+        GLBasicVideo_Stop();
+    }
 }
 
 // The driver copies into the texture itself. A picture can't be shown any more once its decoder has

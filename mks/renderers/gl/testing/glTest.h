@@ -1,5 +1,6 @@
 // The GL renderer in tests, on the kinds of host that Mesa gives without a GPU. GALLIUM_DRIVER=
-// softpipe in the environment has its other driver try the same; QEV_TEST_LOG=1 shows the log.
+// softpipe in the environment has its other driver try the same, where the test leaves the driver
+// open; QEV_TEST_LOG=1 shows the log.
 //
 //     GLTest gl({.egl = true});
 //     if (!gl.Starts()) { GTEST_SKIP() << "there is no GL here"; }
@@ -17,6 +18,7 @@
 #include "lib/svga/svga3dLimits.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksLocks.h"
+#include "mks/renderers/gl/vmglWindow.h"
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/x11/testing/xvfb.h"
 #include "mks/x11/xConnection.h"
@@ -28,6 +30,7 @@ struct GLTestHost {
     bool compat = false;               // GLX only
     std::vector<const char*> without;  // extensions that aren't used
     bool video = false;                // with the host's decoders
+    const char* driver = nullptr;      // of Mesa's: "llvmpipe" or "softpipe"
     const MKSRenderOpsTable* ops = &MKSRenderOpsGL;
 };
 
@@ -43,7 +46,7 @@ inline const GLTestHost kOldGL = {
 
 class GLTest {
   public:
-    explicit GLTest(const GLTestHost& host) : ops_(*host.ops) {
+    explicit GLTest(const GLTestHost& host) : ops_(*host.ops), isEGL_(host.egl) {
         if (!mksLocks.mksLock) {
             if (getenv("QEV_TEST_LOG")) {
                 Log_StartCustomOutput([](int, const char* text) { fputs(text, stderr); }, 130);
@@ -52,6 +55,9 @@ class GLTest {
             XConnection_Init();
         }
         setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
+        if (host.driver) {
+            setenv("GALLIUM_DRIVER", host.driver, 1);
+        }
         ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
         for (const std::string extension : host.without) {
             ConfigDB_SetFromString(ConfigLayer::NonPersistent,
@@ -82,6 +88,9 @@ class GLTest {
             ops_.Stop();
             MKSRenderOps_UninstallRenderer();
         }
+        if (isEGL_ && starts_) {
+            _vmeglTerminate(_vmeglGetDisplay(EGL_DEFAULT_DISPLAY));  // it would keep its driver
+        }
         MKS_ReleaseGLLock();
         MKSRenderOps_PowerOff();
         ConfigDB_Exit();
@@ -94,6 +103,7 @@ class GLTest {
 
   private:
     const MKSRenderOpsTable& ops_;
+    const bool isEGL_;
     std::unique_ptr<Xvfb> server_;
     SVGA3dRendererLimits limits_;
     bool starts_ = false;
