@@ -506,9 +506,8 @@ TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     const auto interrupt = [&](const std::string& label, const std::string& file, auto operation) {
         SCOPED_TRACE(file);
         std::optional<std::string> answer;
-        std::thread shrink([&] {
-            answer = guest.Ask("Disk.ShrinkDisk deviceLabel=" + label + " 2>&1 || true");
-        });
+        std::thread shrink(
+            [&] { answer = guest.Ask("Disk.ShrinkDisk deviceLabel=" + label + " 2>&1 || true"); });
         const std::string copy = guest.Path(file + "-dfgshkgrw-tmp");
         for (int i = 0; i < 3000 && !std::filesystem::exists(copy); i++) {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
