@@ -490,28 +490,37 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
     guest.PowerOff();
 }
 
-// A snapshot closes the disks and gives them new links, in the middle of the copy.
-TEST(LinuxHotPlug, AShrinkGivesWayToASnapshot) {
+// In the middle of the copy, one disk is unplugged, and a snapshot gives the other a new link.
+TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
     constexpr int kMegabytes = 600;
-    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu"));
+    PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n" +
+                         Attach("sata0:1", "data.vuvu") + Attach("sata0:2", "gone.vuvu"));
     MakeImage(guest.Path("data"), kMegabytes);
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", kMegabytes, guest.Path("data")));
+    ASSERT_TRUE(RunOnHost("cp " + guest.Path("data.vuvu") + " " + guest.Path("gone.vuvu")));
     ASSERT_TRUE(guest.Boot());
-    std::optional<std::string> answer;
-    std::thread shrink(
-        [&] { answer = guest.Ask("Disk.ShrinkDisk deviceLabel=sata0:1 2>&1 || true"); });
-    const std::string copy = guest.Path("data.vuvu-dfgshkgrw-tmp");
-    for (int i = 0; i < 3000 && !std::filesystem::exists(copy); i++) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during"));
-    shrink.join();
-    EXPECT_THAT(answer, Optional(HasSubstr("Failed to complete a disk shrink operation")));
-    EXPECT_FALSE(std::filesystem::exists(copy));
+    const auto interrupt = [&](const std::string& label, const std::string& file, auto operation) {
+        SCOPED_TRACE(file);
+        std::optional<std::string> answer;
+        std::thread shrink(
+            [&] { answer = guest.Ask("Disk.ShrinkDisk deviceLabel=" + label + " 2>&1 || true"); });
+        const std::string copy = guest.Path(file + "-dfgshkgrw-tmp");
+        for (int i = 0; i < 3000 && !std::filesystem::exists(copy); i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        operation();
+        shrink.join();
+        EXPECT_THAT(answer, Optional(HasSubstr("Failed to complete a disk shrink operation")));
+        EXPECT_FALSE(std::filesystem::exists(copy));
+    };
+    interrupt("sata0:2", "gone.vuvu",
+              [&] { guest.Plug({"Disk.SetPresent present=false deviceLabel=sata0:2"}); });
+    interrupt("sata0:1", "data.vuvu",
+              [&] { EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during")); });
     const std::string disk = "/dev/$(grep -lx " + std::to_string(kMegabytes * 2048) +
                              " /sys/block/*/size | cut -d/ -f4)";
     const std::string sum = " | head -c 20971520 | md5sum";

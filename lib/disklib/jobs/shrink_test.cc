@@ -206,4 +206,40 @@ INSTANTIATE_TEST_SUITE_P(, ShrinkInUse,
                                          Case{"EncryptedInPlace", SHRINK_IN_PLACE, false, true}),
                          testing::PrintToStringParamName());
 
+// The copy gives up in time for the guest's writes, though there was room for it at first.
+class ShrinkOnSmallHost : public DiskTest {};
+
+TEST_F(ShrinkOnSmallHost, LeavesTheRoomToTheGuest) {
+    diskLibMiscOptions.locking = false;
+    const std::string directory = Path("small");
+    std::filesystem::create_directory(directory);
+    if (system(("mount -t tmpfs -o size=300M none " + directory + " 2>/dev/null").c_str()) != 0) {
+        GTEST_SKIP() << "can't mount a small file system";
+    }
+    constexpr uint64_t kPiece = 2048;
+    constexpr uint64_t kPieces = 200;
+    Create("small/disk.vuvu", DiskLibMonolithicSparse{}, kPieces * kPiece);
+    TestDisk disk = Open("small/disk.vuvu");
+    const std::vector<uint8_t> bytes(kPiece * 512, 7);
+    const auto write = [&](uint64_t first, uint64_t end) {
+        for (uint64_t piece = first; piece < end; piece++) {
+            ASSERT_EQ(DiskLib_Write(disk.get(), piece * kPiece, kPiece, bytes.data()),
+                      DISKLIB_SUCCESS);
+        }
+    };
+    write(0, kPieces / 2);
+    {
+        DiskLibShrinkSteps steps(disk.get(), {}, SHRINK_COPY, "");
+        EXPECT_TRUE(steps.Advance());
+        write(kPieces / 2, kPieces - 10);
+        steps.Work();
+        write(kPieces - 10, kPieces);
+        EXPECT_FALSE(steps.Advance());
+        EXPECT_EQ(steps.Result(), DISKLIB_NOSPACE);
+    }
+    disk.reset();
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory), {}), 1);
+    EXPECT_EQ(system(("umount " + directory).c_str()), 0);
+}
+
 }  // namespace
