@@ -1,66 +1,16 @@
 // Coroutines for a copy, which waits for one answer of the guest after the other.
 //
-// They start at once and suspend only while an answer is outstanding, so that a loop over requests
-// that are answered inside their call stays a loop. Arguments are taken by value. Everything runs
-// on one thread.
+// Everything runs on one thread.
 #pragma once
 
 #include <coroutine>
-#include <functional>
+#include <cstdint>
 #include <utility>
 
-#include "lib/panic/panic.h"
+#include "lib/misc/task.h"
 
-// Runs on its own and frees itself.
-struct CopyTask {
-    struct promise_type {
-        CopyTask get_return_object() { return {}; }
-        std::suspend_never initial_suspend() { return {}; }
-        std::suspend_never final_suspend() noexcept { return {}; }
-        void return_void() {}
-        void unhandled_exception() { NOT_REACHED(); }
-    };
-};
-
-// A part of a copy, whose caller awaits its status: an HgfsStatusCode.
-class [[nodiscard]] CopyStep {
-  public:
-    struct promise_type {
-        struct ResumeCaller : std::suspend_always {
-            std::coroutine_handle<> await_suspend(
-                std::coroutine_handle<promise_type> step) const noexcept {
-                return step.promise().caller;
-            }
-        };
-
-        CopyStep get_return_object() {
-            return CopyStep(std::coroutine_handle<promise_type>::from_promise(*this));
-        }
-        std::suspend_never initial_suspend() { return {}; }
-        ResumeCaller final_suspend() noexcept { return {}; }
-        void return_value(uint32_t status) { result = status; }
-        void unhandled_exception() { NOT_REACHED(); }
-
-        std::coroutine_handle<> caller = std::noop_coroutine();
-        uint32_t result = 0;
-    };
-
-    CopyStep(CopyStep&& other) noexcept : step_(std::exchange(other.step_, nullptr)) {}
-    ~CopyStep() {
-        if (step_) {
-            step_.destroy();
-        }
-    }
-
-    bool await_ready() const { return step_.done(); }
-    void await_suspend(std::coroutine_handle<> caller) const { step_.promise().caller = caller; }
-    uint32_t await_resume() const { return step_.promise().result; }
-
-  private:
-    explicit CopyStep(std::coroutine_handle<promise_type> step) : step_(step) {}
-
-    std::coroutine_handle<promise_type> step_;
-};
+using CopyTask = DetachedTask;
+using CopyStep = TaskStep<uint32_t>;  // its result is an HgfsStatusCode
 
 // Waits until a call that was started says that it is done, inside itself or later. Lives in the
 // coroutine's frame:

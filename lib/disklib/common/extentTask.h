@@ -1,68 +1,17 @@
 // Coroutines for the parts of a request that take several transfers, one after the other.
 //
-// They run only under their chain's lock, start at once, and suspend only where a transfer really
-// is still under way. So a loop over transfers that complete inside their calls stays a loop,
-// however long it is. Arguments that are needed after a suspension are taken by value.
+// They run only under their chain's lock.
 #pragma once
 
 #include <coroutine>
 #include <memory>
-#include <utility>
 #include <vector>
 
 #include "lib/disklib/extent.h"
-#include "lib/panic/panic.h"
+#include "lib/misc/task.h"
 
-// Runs on its own and frees itself. It reports through the counter that it was given.
-struct ExtentTask {
-    struct promise_type {
-        ExtentTask get_return_object() { return {}; }
-        std::suspend_never initial_suspend() { return {}; }
-        std::suspend_never final_suspend() noexcept { return {}; }
-        void return_void() {}
-        void unhandled_exception() { NOT_REACHED(); }
-    };
-};
-
-// A part of a task, with a result. Its caller awaits it.
-class [[nodiscard]] ExtentStep {
-  public:
-    struct promise_type {
-        struct ResumeCaller : std::suspend_always {
-            std::coroutine_handle<> await_suspend(
-                std::coroutine_handle<promise_type> step) const noexcept {
-                return step.promise().caller;
-            }
-        };
-
-        ExtentStep get_return_object() {
-            return ExtentStep(std::coroutine_handle<promise_type>::from_promise(*this));
-        }
-        std::suspend_never initial_suspend() { return {}; }
-        ResumeCaller final_suspend() noexcept { return {}; }
-        void return_value(DiskLibError error) { result = error; }
-        void unhandled_exception() { NOT_REACHED(); }
-
-        std::coroutine_handle<> caller = std::noop_coroutine();
-        DiskLibError result = DISKLIB_SUCCESS;
-    };
-
-    ExtentStep(ExtentStep&& other) noexcept : step_(std::exchange(other.step_, nullptr)) {}
-    ~ExtentStep() {
-        if (step_) {
-            step_.destroy();
-        }
-    }
-
-    bool await_ready() const { return step_.done(); }
-    void await_suspend(std::coroutine_handle<> caller) const { step_.promise().caller = caller; }
-    DiskLibError await_resume() const { return step_.promise().result; }
-
-  private:
-    explicit ExtentStep(std::coroutine_handle<promise_type> step) : step_(step) {}
-
-    std::coroutine_handle<promise_type> step_;
-};
+using ExtentTask = DetachedTask;  // reports through the counter that it was given
+using ExtentStep = TaskStep<DiskLibError>;
 
 // Where tasks wait for each other, as threads do at a condition variable: whoever ends something
 // that others may wait for wakes them all, and each tests its own condition again.
