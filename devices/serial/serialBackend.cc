@@ -15,6 +15,7 @@
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/host/fdUtil.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
@@ -33,6 +34,22 @@ Descriptor NewSocket() { return Descriptor(socket(AF_UNIX, SOCK_STREAM | kSocket
 
 bool Connect(const Descriptor& fd, const sockaddr_un& address) {
     return connect(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
+// A name may stand for several addresses, at only one of which the peer listens.
+bool ConnectSoon(const Descriptor& fd, const addrinfo& address) {
+    constexpr int kTimeoutMs = 3000;
+    if (connect(fd.Get(), address.ai_addr, address.ai_addrlen) == 0) {
+        return true;
+    }
+    if (errno != EINPROGRESS || !FdUtil_WaitWritable(fd.Get(), kTimeoutMs)) {
+        return false;
+    }
+    int error = 0;
+    socklen_t length = sizeof error;
+    getsockopt(fd.Get(), SOL_SOCKET, SO_ERROR, &error, &length);
+    errno = error;
+    return error == 0;
 }
 
 // That of a process that has died. Anything else stays, and binding fails.
@@ -207,8 +224,7 @@ bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
             if (Listen(std::move(socket), it->ai_addr, it->ai_addrlen)) {
                 return true;
             }
-        } else if (connect(socket.Get(), it->ai_addr, it->ai_addrlen) == 0 ||
-                   errno == EINPROGRESS) {
+        } else if (ConnectSoon(socket, *it)) {
             setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
             peer_ = std::move(socket);
             hasInput_ = true;

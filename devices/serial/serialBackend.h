@@ -10,8 +10,8 @@
 //     "device"  a terminal (the default), raw while the port is connected. With "/dev/tty" the
 //               person who started the machine types into the guest, control characters included.
 //
-// Nothing here waits for the peer. All calls are made with the port's lock held, and so are the
-// callbacks, on the main thread.
+// Nothing here waits for the peer, but a connection to the network for 3 seconds at most. All calls
+// are made with the port's lock held, and so are the callbacks, on the main thread.
 #pragma once
 
 #include <sys/socket.h>

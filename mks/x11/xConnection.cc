@@ -223,8 +223,9 @@ bool CanShare(const Reference& other) {
 
 bool OpenOrShare(Reference* reference, const char* name, const Reference& other) {
     const bool canShare = CanShare(other);
-    if (canShare && name != nullptr &&
-        strcmp(MKSXlib_DisplayString(other.GetDisplay()), name) == 0) {
+    // Null when the connection has been lost just now.
+    const char* const itsName = canShare ? MKSXlib_DisplayString(other.GetDisplay()) : nullptr;
+    if (itsName != nullptr && name != nullptr && strcmp(itsName, name) == 0) {
         reference->connection = other.connection;
     } else {
         reference->connection = Open(name);

@@ -79,7 +79,8 @@ TEST(LinuxTpm, KeepsItsState) {
 
     // The destination hangs up when it has everything.
     constexpr char kSpec[] =
-        "'spec=migrationId = \"77\"\nsourceAddress = \"127.0.0.1\"\n"
+        "'spec=migrationId = \"77\"\nsecret = \"77 of the test'\\''s migration\"\nsourceAddress = "
+        "\"127.0.0.1\"\n"
         "destinationAddress = \"127.0.0.1\"\n'";
     FILE* const peer = popen("/usr/bin/python3 " QEV_SOURCE_DIR
                              "/monitor/boot/testing/migratePeer.py destination 77 RESTORE_START",

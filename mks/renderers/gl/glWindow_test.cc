@@ -1,7 +1,10 @@
 // A machine in a window that GL draws.
 #include <gtest/gtest.h>
 
+#include <sched.h>
 #include <stdlib.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <memory>
@@ -74,12 +77,25 @@ TEST_P(GLWindowTest, ShowsTheMachine) {
     EXPECT_EQ(machine.Wait(), 0);
 }
 
+// A machine that loses its server looks for others. It must not find those of other tests, which
+// may end at any moment.
+bool HideOtherServers() {
+    constexpr char kSockets[] = "/tmp/.X11-unix";
+    mkdir(kSockets, 01777);
+    return unshare(CLONE_NEWNS) == 0 &&
+           mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+           mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;
+}
+
 TEST(GLWindow, MachinesOutliveTheServer) {
     if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null")) {
         GTEST_SKIP() << "needs python3-xlib";
     }
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
+    }
+    if (!HideOtherServers()) {
+        GTEST_SKIP() << "only root can hide the servers of other tests";
     }
     Xvfb server("1024x768x24");
     if (server.Name().empty()) {
@@ -109,7 +125,7 @@ TEST(GLWindow, MachinesOutliveTheServer) {
     server.Kill();
     // On another server, or else the one that needs none.
     waitFor("MKS-RenderMain: Started ", waitFor("MKS-RenderMain: LostRenderer"));
-    EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
+    EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff")) << machine.Log();
     EXPECT_EQ(machine.Wait(), 0);
 }
 

@@ -242,8 +242,9 @@ Check TryDisplay(const char* name) {
 bool SelectDisplay() {
     std::string console;
     if (XConnection_ReferenceDisplay()) {
-        console = MKSXlib_DisplayString(XConnection_GetDisplay());
-        const Check check = TryDisplay(console.c_str());
+        const char* const name = MKSXlib_DisplayString(XConnection_GetDisplay());
+        console = name != nullptr ? name : "";  // null: the server has just gone
+        const Check check = name != nullptr ? TryDisplay(name) : Check::NotOpened;
         XConnection_UnreferenceDisplay();
         if (check == Check::Usable) {
             return true;

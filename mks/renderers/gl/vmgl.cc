@@ -91,7 +91,8 @@ void Store(const Symbol& symbol, const void* address) {
 }
 
 void* Open(const std::string& path) {
-    void* const library = Posix_Dlopen(path.c_str(), RTLD_LAZY | RTLD_GLOBAL);
+    // It stays in memory: Xlib calls it when a connection is closed, whenever that is.
+    void* const library = Posix_Dlopen(path.c_str(), RTLD_LAZY | RTLD_GLOBAL | RTLD_NODELETE);
     if (!library) {
         const char* const error = dlerror();
         Log("DLSym: Error opening shared library \"%s\" (%s)\n", path.c_str(),
