@@ -185,7 +185,7 @@ TEST_P(System, ChecksTransfers) {
         {"a task", Protected, kOwn, "@ljmp $SPARE, $0", "#GP(48)", Described(0x89, TSS, 0x67)},
         {"virtual-8086 mode", Protected, kOwn, "push $0x20002; push $0; push $0; @iret", "#GP(0)"},
         {"IRET drops inner segments", Protected, 0, toUser + "mov %ds, %eax", "ax=0"},
-        {"and the levels of null selectors", Long, 0,
+        {"and the levels of null selectors", Long, kOwn,
          "mov $3, %eax; mov %eax, %gs; push $USER_DATA; push $STACK; pushf; push $USER_CODE32 + "
          "16; push "
          "$1f; iretq; 1: mov %gs, %eax",
