@@ -11,13 +11,15 @@
 #include <unistd.h>
 
 #include <string>
+#include <vector>
 
 #include "lib/misc/descriptor.h"
 #include "lib/misc/host/process.h"
 
 class Xvfb {
   public:
-    explicit Xvfb(const std::string& screen) {
+    // `name` is that of a server that has ended, whose place this one takes. Else it has its own.
+    explicit Xvfb(const std::string& screen, const std::string& name = "") {
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0) {
             return;
@@ -26,8 +28,12 @@ class Xvfb {
         Descriptor to(ends[1]);
         const Descriptor null(open("/dev/null", O_RDWR | O_CLOEXEC));
         const int descriptors[] = {null.Get(), null.Get(), null.Get(), to.Get()};
-        if (Process_Spawn({"/usr/bin/Xvfb", "-displayfd", "3", "-screen", "0", screen, "-noreset"},
-                          {.descriptors = descriptors}, &pid_) != 0) {
+        std::vector<std::string> command = {"/usr/bin/Xvfb", "-displayfd", "3",       "-screen",
+                                            "0",             screen,       "-noreset"};
+        if (!name.empty()) {
+            command.push_back(name);
+        }
+        if (Process_Spawn(command, {.descriptors = descriptors}, &pid_) != 0) {
             pid_ = -1;
             return;
         }
