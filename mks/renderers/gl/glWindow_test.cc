@@ -1,10 +1,7 @@
 // A machine in a window that GL draws.
 #include <gtest/gtest.h>
 
-#include <sched.h>
 #include <stdlib.h>
-#include <sys/mount.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -91,16 +88,6 @@ TEST_P(GLWindowTest, ShowsTheMachine) {
     EXPECT_EQ(machine.Wait(), 0);
 }
 
-// A machine that loses its server looks for others. It must not find those of other tests, which
-// may end at any moment.
-bool HideOtherServers() {
-    constexpr char kSockets[] = "/tmp/.X11-unix";
-    mkdir(kSockets, 01777);
-    return unshare(CLONE_NEWNS) == 0 &&
-           mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-           mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;
-}
-
 struct Loss {
     const char* name;
     const char* renderer;
@@ -112,19 +99,21 @@ struct Loss {
 class GLWindowLossTest : public testing::TestWithParam<Loss> {};
 INSTANTIATE_TEST_SUITE_P(
     , GLWindowLossTest,
-    testing::Values(Loss{"GLRenderer", "GLRenderer", "mks.prefer3dRenderer = TRUE\n", {},
-                         "GLRenderer"},
-                    Loss{"GLRendererWithoutEGL", "GLRenderer", "mks.prefer3dRenderer = TRUE\n",
-                         {"-s", "vmgl.libEGL=/nowhere/libEGL.so"}, "MKSBasicOps"},
-                    Loss{"GLBasic", "GLBasic", "mks.enableGLRenderer = FALSE\n", {},
-                         "MKSBasicOps"}),
+    testing::Values(
+        Loss{"GLRenderer", "GLRenderer", "mks.prefer3dRenderer = TRUE\n", {}, "GLRenderer"},
+        Loss{"GLRendererWithoutEGL",
+             "GLRenderer",
+             "mks.prefer3dRenderer = TRUE\n",
+             {"-s", "vmgl.libEGL=/nowhere/libEGL.so"},
+             "MKSBasicOps"},
+        Loss{"GLBasic", "GLBasic", "mks.enableGLRenderer = FALSE\n", {}, "MKSBasicOps"}),
     [](const auto& info) { return info.param.name; });
 
 TEST_P(GLWindowLossTest, MachinesOutliveTheServer) {
     if (const std::string obstacle = GetWindowObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
-    if (!HideOtherServers()) {
+    if (!Xvfb::HideOthers()) {
         GTEST_SKIP() << "only root can hide the servers of other tests";
     }
     Xvfb server("1024x768x24");

@@ -6,7 +6,10 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sched.h>
 #include <signal.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -28,8 +31,8 @@ class Xvfb {
         Descriptor to(ends[1]);
         const Descriptor null(open("/dev/null", O_RDWR | O_CLOEXEC));
         const int descriptors[] = {null.Get(), null.Get(), null.Get(), to.Get()};
-        std::vector<std::string> command = {"/usr/bin/Xvfb", "-displayfd", "3",       "-screen",
-                                            "0",             screen,       "-noreset"};
+        std::vector<std::string> command = {"/usr/bin/Xvfb", "-displayfd", "3", "-screen", "0",
+                                            screen,          "-noreset"};
         if (!name.empty()) {
             command.push_back(name);
         }
@@ -55,6 +58,16 @@ class Xvfb {
     Xvfb& operator=(const Xvfb&) = delete;
 
     const std::string& Name() const { return name_; }
+
+    // A program that loses its server may look for others. From here on it doesn't find those of
+    // other tests, which may end at any moment. False without the rights for it.
+    static bool HideOthers() {
+        constexpr char kSockets[] = "/tmp/.X11-unix";
+        mkdir(kSockets, 01777);
+        return unshare(CLONE_NEWNS) == 0 &&
+               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+               mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;
+    }
 
     void Kill() {
         if (pid_ > 0) {
