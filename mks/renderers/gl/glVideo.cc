@@ -232,7 +232,7 @@ void GLRender_VideoDestroyProcessor(uint32_t processor) {
     if (processor < VMVA_MAX_OBJECTS && video.processorsInUse[processor]) {
         video.processorsInUse[processor] = false;
         video.processors[processor] = nullptr;
-        MKSVideoWatermark_Destroy(MKSRenderOpsGL);
+        MKSVideoWatermark_Destroy();
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <map>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "lib/svga/svga3dFormat.h"
@@ -25,6 +26,9 @@ struct Video {
     VideoCache* cache = nullptr;
     std::array<std::unique_ptr<Decoder>, VMVA_MAX_OBJECTS> decoders;
     std::map<uint32_t, VideoCacheSurface> surfaces;  // those with pictures, by id
+    // What pictures are copied into, to be scaled from there.
+    uint32_t copy = MKS_RENDER_NO_ID;
+    VideoPictureSize copySize = {};
 };
 Video video;
 
@@ -83,7 +87,7 @@ void CreateProcessor(uint32_t /*processor*/) {
     }
 }
 
-void DestroyProcessor(uint32_t /*processor*/) { MKSVideoWatermark_Destroy(*video.ops); }
+void DestroyProcessor(uint32_t /*processor*/) { MKSVideoWatermark_Destroy(); }
 
 // Only what 2D drawing knows, and the one image that such a surface has.
 bool IsDrawable(const MKSRenderImageId& image) {
@@ -94,6 +98,23 @@ bool IsDrawable(const MKSRenderImageId& image) {
 
 MKSRenderBox ToBox(const MKSRenderRect& rect) {
     return {rect.x, rect.y, 0, rect.width, rect.height, 1};
+}
+
+void DestroyCopy() {
+    if (video.copy != MKS_RENDER_NO_ID) {
+        MKSRenderOps_DestroySurface(std::exchange(video.copy, MKS_RENDER_NO_ID));
+    }
+}
+
+uint32_t GetCopy(const VideoPictureSize& size) {
+    if (video.copy == MKS_RENDER_NO_ID || video.copySize != size) {
+        DestroyCopy();
+        video.copy = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                                 .extent = {size.width, size.height, 1},
+                                                 .usageClass = MKS_SURFACE_RENDERER});
+        video.copySize = size;
+    }
+    return video.copy;
 }
 
 void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
@@ -112,14 +133,11 @@ void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
         return;
     }
     const VideoPictureSize size = GetSize(*source);
-    const uint32_t copy = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
-                                                      .extent = {size.width, size.height, 1},
-                                                      .usageClass = MKS_SURFACE_RENDERER});
+    const uint32_t copy = GetCopy(size);
     if (video.backend->CopyPicture(key, picture, size, copy)) {
         constexpr uint32_t kSmooth = 1;
         video.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(srcRect), ToBox(dstRect), kSmooth);
     }
-    MKSRenderOps_DestroySurface(copy);
 }
 
 void ProcessFrame(uint32_t /*processor*/, const MKSRenderImageId& dst,
@@ -179,11 +197,12 @@ void BasicVideo_Start(const MKSRenderOpsTable& ops, const char* watermark,
 }
 
 void BasicVideo_Stop() {
+    DestroyCopy();
     video.decoders = {};
     video.surfaces.clear();
     VideoCache_Destroy(video.cache);
     if (video.backend) {
-        MKSVideoWatermark_Destroy(*video.ops);
+        MKSVideoWatermark_Destroy();
         video.backend->Stop();
         ReleaseDisplay();
     }

@@ -4,7 +4,8 @@
 // processors draw them, scaled, into the renderer's surfaces. The first back-end that the host has
 // serves; without one guests get decoders that decode nothing.
 //
-//     basicVaapi.cc, basicVdpau.cc   the back-ends that copy pictures through memory
+//     basicVaapi.h, basicVdpau.h   the back-ends; here they copy pictures through memory
+//     mks/renderers/glBasic        has some whose pictures stay in the GPU
 //
 // One renderer runs at a time, so there is one state.
 #pragma once
@@ -23,8 +24,8 @@ struct BasicVideoBackend {
     void (*Stop)();
     VideoPictureFactory createPicture;  // null for decoders with a way of their own
     std::unique_ptr<VideoDecoder> (*CreateDecoder)(const VideoDecoderConfig& config);
-    // Copies an image's picture into a new surface, SVGA3D_X8R8G8B8 and of its size. `picture` is
-    // null without createPicture. False when it can't.
+    // Copies an image's picture into a surface, SVGA3D_X8R8G8B8 and of its size, which serves the
+    // next ones of that size, too. `picture` is null without createPicture. False when it can't.
     bool (*CopyPicture)(const VideoCacheKey& key, const VideoPicture* picture,
                         const VideoPictureSize& size, uint32_t sid);
 };
@@ -57,7 +58,7 @@ bool BasicVideo_ProcessFrame(uint32_t processor, const MKSRenderImageId& dst,
 
 // ---- For the back-ends -------------------------------------------------------------------------
 
-// A new surface's pixels, which aren't initialised, for as long as this lives.
+// The pixels of CopyPicture's surface, all to be written, for as long as this lives.
 class BasicVideoPixels {
   public:
     explicit BasicVideoPixels(uint32_t sid);

@@ -1,0 +1,21 @@
+// VA-API for the renderers without 3D, whatever way its pictures take into their surfaces.
+#pragma once
+
+#include "mks/renderers/video/basicVideo.h"
+#include "mks/renderers/video/vaapiLib.h"
+
+// How pictures get into surfaces of the renderer.
+struct BasicVaapiOutput {
+    void (*Stop)();
+    // False when it can't be done this way. Memory serves then.
+    bool (*Copy)(VADisplay display, VASurfaceID picture, const VideoPictureSize& size,
+                 uint32_t sid);
+};
+
+// Slots of BasicVideoBackend.
+bool BasicVaapi_Start(const BasicVaapiOutput& output);  // which outlives the back-end
+void BasicVaapi_Stop();
+std::unique_ptr<VideoPicture> BasicVaapi_CreatePicture(const VideoPictureSize& size);
+std::unique_ptr<VideoDecoder> BasicVaapi_CreateDecoder(const VideoDecoderConfig& config);
+bool BasicVaapi_CopyPicture(const VideoCacheKey& key, const VideoPicture* picture,
+                            const VideoPictureSize& size, uint32_t sid);
