@@ -150,17 +150,19 @@ bool Start() {
 }  // namespace
 
 const GLVideoBackend glVideoVAAPI = {
-    .needsLongSlices = true,
-    .Start = Start,
-    .Stop = Stop,
-    .GetVideoCaps = [](uint32_t capability) { return VAAPI_GetVideoCaps(vaDisplay, capability); },
-    .createPicture = CreatePicture,
-    .CreateDecoder =
-        [](const VideoDecoderConfig& config) {
-            VideoDecoderConfig named = config;
-            named.name = "VAAPI";
-            return VAAPI_CreateDecoder(vaDisplay, named);
+    .host =
+        {
+            .name = "VAAPI",
+            .needsLongSlices = true,
+            .Start = Start,
+            .Stop = Stop,
+            .createPicture = CreatePicture,
+            .CreateDecoder =
+                [](const VideoDecoderConfig& config) {
+                    return VAAPI_CreateDecoder(vaDisplay, config);
+                },
         },
+    .GetVideoCaps = [](uint32_t capability) { return VAAPI_GetVideoCaps(vaDisplay, capability); },
     .CreateProcessor = []() -> std::unique_ptr<GLVideoProcessor> {
         return std::make_unique<Processor>();
     },

@@ -15,26 +15,25 @@ constexpr unsigned kDepthWithAlpha = 32, kDepthWithoutAlpha = 24;
 
 // GLX puts those with more bits a channel first.
 GLXFBConfig ChooseConfig(Display* display, int screen, bool hasAlpha) {
-    const int attributes[] = {
-        GLX_DRAWABLE_TYPE,
-        GLX_PIXMAP_BIT,
-        GLX_RENDER_TYPE,
-        GLX_RGBA_BIT,
-        GLX_X_RENDERABLE,
-        kXTrue,
-        GLX_RED_SIZE,
-        kChannelBits,
-        GLX_GREEN_SIZE,
-        kChannelBits,
-        GLX_BLUE_SIZE,
-        kChannelBits,
-        GLX_ALPHA_SIZE,
-        hasAlpha ? kChannelBits : 0,
-        hasAlpha ? GLX_BIND_TO_TEXTURE_RGBA_EXT : GLX_BIND_TO_TEXTURE_RGB_EXT,
-        kXTrue,
-        GLX_Y_INVERTED_EXT,
-        kXTrue,
-        0};
+    const int attributes[] = {GLX_DRAWABLE_TYPE,
+                              GLX_PIXMAP_BIT,
+                              GLX_RENDER_TYPE,
+                              GLX_RGBA_BIT,
+                              GLX_X_RENDERABLE,
+                              kXTrue,
+                              GLX_RED_SIZE,
+                              kChannelBits,
+                              GLX_GREEN_SIZE,
+                              kChannelBits,
+                              GLX_BLUE_SIZE,
+                              kChannelBits,
+                              GLX_ALPHA_SIZE,
+                              hasAlpha ? kChannelBits : 0,
+                              hasAlpha ? GLX_BIND_TO_TEXTURE_RGBA_EXT : GLX_BIND_TO_TEXTURE_RGB_EXT,
+                              kXTrue,
+                              GLX_Y_INVERTED_EXT,
+                              kXTrue,
+                              0};
     int count = 0;
     GLXFBConfig* const configs = _vmglXChooseFBConfig(display, screen, attributes, &count);
     if (!configs) {
@@ -64,9 +63,8 @@ VAAPIPixmap::VAAPIPixmap(uint32_t width, uint32_t height) : size_{width, height}
     const int screen = MKSXlib_DefaultScreen(display);
     const auto depth = static_cast<unsigned>(MKSXlib_DefaultDepth(display, screen));
     const bool hasAlpha = depth == kDepthWithAlpha;
-    const GLXFBConfig config = hasAlpha || depth == kDepthWithoutAlpha
-                                   ? ChooseConfig(display, screen, hasAlpha)
-                                   : nullptr;
+    const GLXFBConfig config =
+        hasAlpha || depth == kDepthWithoutAlpha ? ChooseConfig(display, screen, hasAlpha) : nullptr;
     if (!config) {
         return;
     }

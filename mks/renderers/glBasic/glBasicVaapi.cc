@@ -1,4 +1,5 @@
-// VA-API for the 2D-only GL renderer: pictures stay in the GPU, where GLX makes textures of pixmaps.
+// VA-API for the 2D-only GL renderer: pictures stay in the GPU, where GLX makes textures of
+// pixmaps.
 #include "mks/renderers/gl/vaapiPixmap.h"
 #include "mks/renderers/glBasic/glBasicVideo.h"
 #include "mks/renderers/video/basicVaapi.h"
@@ -24,12 +25,4 @@ constexpr BasicVaapiOutput kByGLX = {
 
 }  // namespace
 
-const BasicVideoBackend glBasicVideoVAAPI = {
-    .name = "BVAAPI",
-    .needsLongSlices = true,
-    .Start = [] { return BasicVaapi_Start(kByGLX); },
-    .Stop = BasicVaapi_Stop,
-    .createPicture = BasicVaapi_CreatePicture,
-    .CreateDecoder = BasicVaapi_CreateDecoder,
-    .CopyPicture = BasicVaapi_CopyPicture,
-};
+const BasicVideoBackend glBasicVideoVAAPI = BasicVaapi_MakeBackend<kByGLX>();

@@ -26,12 +26,4 @@ constexpr BasicVdpauOutput kByGL = {
 
 }  // namespace
 
-const BasicVideoBackend glBasicVideoVDPAU = {
-    .name = "BVDPAU",
-    .needsLongSlices = false,
-    .Start = [] { return BasicVdpau_Start(kByGL); },
-    .Stop = BasicVdpau_Stop,
-    .createPicture = BasicVdpau_CreatePicture,
-    .CreateDecoder = VDPAU_CreateDecoder,
-    .CopyPicture = BasicVdpau_CopyPicture,
-};
+const BasicVideoBackend glBasicVideoVDPAU = BasicVdpau_MakeBackend<kByGL>();

@@ -14,4 +14,5 @@ void GLBasicVideo_Start();
 void GLBasicVideo_Stop();
 
 // For the back-ends: copies a picture from a texture of that size. False when it can't.
-[[nodiscard]] bool GLBasicVideo_CopyTexture(uint32_t texture, const VideoPictureSize& size, uint32_t sid);
+[[nodiscard]] bool GLBasicVideo_CopyTexture(uint32_t texture, const VideoPictureSize& size,
+                                            uint32_t sid);

@@ -77,12 +77,4 @@ bool BasicVaapi_CopyPicture(const VideoCacheKey&, const VideoPicture* picture,
             CopyThroughMemory(picture->handle, size, sid));
 }
 
-const BasicVideoBackend basicVideoVAAPI = {
-    .name = "BVAAPI",
-    .needsLongSlices = true,
-    .Start = [] { return BasicVaapi_Start(kThroughMemory); },
-    .Stop = BasicVaapi_Stop,
-    .createPicture = BasicVaapi_CreatePicture,
-    .CreateDecoder = BasicVaapi_CreateDecoder,
-    .CopyPicture = BasicVaapi_CopyPicture,
-};
+const BasicVideoBackend basicVideoVAAPI = BasicVaapi_MakeBackend<kThroughMemory>();

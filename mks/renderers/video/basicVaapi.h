@@ -12,10 +12,29 @@ struct BasicVaapiOutput {
                  uint32_t sid);
 };
 
-// Slots of BasicVideoBackend.
-bool BasicVaapi_Start(const BasicVaapiOutput& output);  // which outlives the back-end
+// Slots of the back-end.
+bool BasicVaapi_Start(const BasicVaapiOutput& output);
 void BasicVaapi_Stop();
 std::unique_ptr<VideoPicture> BasicVaapi_CreatePicture(const VideoPictureSize& size);
 std::unique_ptr<VideoDecoder> BasicVaapi_CreateDecoder(const VideoDecoderConfig& config);
 bool BasicVaapi_CopyPicture(const VideoCacheKey& key, const VideoPicture* picture,
                             const VideoPictureSize& size, uint32_t sid);
+
+// The back-end, with one of them:
+//
+//     const BasicVideoBackend basicVideo = BasicVaapi_MakeBackend<kThroughMemory>();
+template <const BasicVaapiOutput& kOutput>
+constexpr BasicVideoBackend BasicVaapi_MakeBackend() {
+    return {
+        .host =
+            {
+                .name = "BVAAPI",
+                .needsLongSlices = true,
+                .Start = [] { return BasicVaapi_Start(kOutput); },
+                .Stop = BasicVaapi_Stop,
+                .createPicture = BasicVaapi_CreatePicture,
+                .CreateDecoder = BasicVaapi_CreateDecoder,
+            },
+        .CopyPicture = BasicVaapi_CopyPicture,
+    };
+}

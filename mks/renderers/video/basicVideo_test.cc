@@ -31,15 +31,15 @@ struct Case {
 };
 
 class BasicVideoTest : public testing::TestWithParam<Case> {};
-INSTANTIATE_TEST_SUITE_P(, BasicVideoTest,
-                         testing::Values(
-                             Case{"GLBasicByVAAPI", &mksRenderOpsGLBasic, Way::VAAPI},
-                             Case{"GLBasicByGLX", &mksRenderOpsGLBasic, Way::VAAPIByGLX},
-                             Case{"GLBasicByVDPAU", &mksRenderOpsGLBasic, Way::VDPAU},
-                             Case{"GLBasicByInterop", &mksRenderOpsGLBasic, Way::VDPAUByGL},
-                             Case{"VABasicByVAAPI", &MKSRenderOpsVABasic, Way::VAAPI},
-                             Case{"VABasicByVDPAU", &MKSRenderOpsVABasic, Way::VDPAU}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    , BasicVideoTest,
+    testing::Values(Case{"GLBasicByVAAPI", &mksRenderOpsGLBasic, Way::VAAPI},
+                    Case{"GLBasicByGLX", &mksRenderOpsGLBasic, Way::VAAPIByGLX},
+                    Case{"GLBasicByVDPAU", &mksRenderOpsGLBasic, Way::VDPAU},
+                    Case{"GLBasicByInterop", &mksRenderOpsGLBasic, Way::VDPAUByGL},
+                    Case{"VABasicByVAAPI", &MKSRenderOpsVABasic, Way::VAAPI},
+                    Case{"VABasicByVDPAU", &MKSRenderOpsVABasic, Way::VDPAU}),
+    [](const auto& info) { return info.param.name; });
 
 uint32_t Define(uint32_t width, uint32_t height) {
     const uint32_t sid = MKSRenderOps_DefineSurface(
