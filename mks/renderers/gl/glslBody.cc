@@ -406,6 +406,7 @@ class Translation {
         deepest_ = std::max(deepest_, flow_.size());
     }
     void Close(VMGIOpcode end);
+    void BeginLoop();
 
     const GLSLTarget& target_;
     GLShaderVMGIStage& stage_;
@@ -548,6 +549,7 @@ void Translation::SetProperty(const VMGIProperty& property) {
             declarations_ += std::string("layout(") + name(value) + ") out;\n";
             break;
         case VMGI_PROPERTY_GS_MAX_OUTPUT_VERTICES:
+            stage_.maxVertices = value;
             declarations_ += "layout(max_vertices=" + Number(value) + ") out;\n";
             break;
         default:
@@ -803,6 +805,13 @@ std::string Translation::Query(const VMGIInstruction& instruction) {
 
 // ---- Flow -------------------------------------------------------------------------------------
 
+void Translation::BeginLoop() {
+    stage_.hasLoops = true;
+    if (target_.stopsLoops && stage_.kind == VMGI_PROGRAM_PIXEL) {
+        body_ += "if (isStopped()) break;\n";
+    }
+}
+
 void Translation::Close(VMGIOpcode end) {
     if (flow_.empty()) {
         Warning("Insufficient flow operations on the stack.\n");
@@ -837,6 +846,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             return true;
         case VMGI_OP_BGNLOOP:
             body_ += "while (true) {\n";
+            BeginLoop();
             Open(VMGI_OP_ENDLOOP);
             return true;
         case VMGI_OP_REP:
@@ -847,6 +857,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             };
             // A counting loop has its counter first.
             body_ += "for (int i = 0; i < " + value(hasCounter ? 1 : 0, 0) + "; i++) {\n";
+            BeginLoop();
             if (hasCounter) {
                 body_ += "ivec2 aL = ivec2(" + value(1, 1) + " + i * " + value(1, 2) + ");\n";
             }
