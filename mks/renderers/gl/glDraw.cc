@@ -594,7 +594,12 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
         GLState_SetClipDistances(program->clipDistances | state.fixed.clipPlaneEnable);
         GLState_Set(GLSwitch::SeamlessCube, GLContextMux_GetCurrent()->kind == SHIM3D_CONTEXT_DX);
     }
-    const bool restarts = call.isIndexed && state.fixed.primitiveRestartEnable;
+    const GLenum topology = GLMapTopology(state.topology);
+    const bool isStrip = topology == GL_LINE_STRIP || topology == GL_TRIANGLE_STRIP ||
+                         topology == GL_LINE_STRIP_ADJACENCY ||
+                         topology == GL_TRIANGLE_STRIP_ADJACENCY;
+    // In a list the index is one like others.
+    const bool restarts = call.isIndexed && state.fixed.primitiveRestartEnable && isStrip;
     GLState_Set(GLSwitch::PrimitiveRestart, restarts);
     if (restarts) {
         _vmglPrimitiveRestartIndex(state.fixed.primitiveRestartIndex);
@@ -617,7 +622,6 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
 
     GLContextRecord* const context = GLContextMux_GetCurrent();
     const GLShaderObject* const geometry = program->key.stages[VMGI_PROGRAM_GEOMETRY];
-    const GLenum topology = GLMapTopology(state.topology);
     GLenum mode = topology == GL_POINTS ? GL_POINTS : GL_TRIANGLES;
     if (geometry) {
         mode = geometry->stage.outputPrimitive == VMGI_PRIMITIVE_POINTS       ? GL_POINTS

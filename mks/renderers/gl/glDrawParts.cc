@@ -37,8 +37,7 @@ constexpr milliseconds kTurn(50);
 constexpr uint64_t kMostPixels = uint64_t{1} << 33;
 constexpr uint64_t kMostLoopedPixels = 1 << 12;
 // A guest that had its loops ended has less time for the next ones.
-constexpr std::chrono::nanoseconds kLongestLoop = std::chrono::seconds(10);
-constexpr std::chrono::nanoseconds kLongestNextLoop = std::chrono::seconds(1);
+constexpr uint32_t kLessTime = 10;
 
 struct Drawn {
     uint64_t pixels = 0;        // that may not have been filled yet
@@ -193,7 +192,7 @@ void SetStop(uint32_t value) {
 // Until it has filled everything, or left the loops.
 void WaitForLoops() {
     WaitForPixels();
-    const auto longest = drawn.wasStopped ? kLongestNextLoop : kLongestLoop;
+    const auto longest = drawn.wasStopped ? glLongestLoops / kLessTime : glLongestLoops;
     const GLenum result = _vmglClientWaitSync(
         reinterpret_cast<GLsync>(drawn.fence), GL_SYNC_FLUSH_COMMANDS_BIT, longest.count());
     drawn.wasStopped = result == GL_TIMEOUT_EXPIRED;
@@ -208,6 +207,8 @@ void WaitForLoops() {
 }
 
 }  // namespace
+
+std::chrono::nanoseconds glLongestLoops = std::chrono::seconds(10);
 
 // ---- Indexes ----------------------------------------------------------------------------------
 

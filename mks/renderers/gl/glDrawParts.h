@@ -83,7 +83,9 @@ class GLDrawParts {
 // ---- Endless loops ----------------------------------------------------------------------------
 
 // Where the driver draws with the processor, pixel shaders look at each turn of a loop whether to
-// leave it. They are told so after ten seconds, as a GPU's driver would end the draw.
+// leave it. They are told so when a draw takes too long, as a GPU's driver would end it.
+
+extern std::chrono::nanoseconds glLongestLoops;  // of a draw: ten seconds
 
 // For a program whose uniform drawStop is at `location`.
 void GLDrawParts_BindStop(uint32_t unit, GLint location);
