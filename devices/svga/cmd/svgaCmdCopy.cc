@@ -185,10 +185,11 @@ SVGACmdStatus CopyBoxes(const Copy& c, Words more) {
         SVGALongList list(boxes.size());
         while (list.Next()) {
             const Svga3dCopyRegion& box = boxes[list.Index()];
-            if (CopyWithin(*source, box) == SVGACmdStatus::Retry) {
+            const SVGACmdStatus status = CopyWithin(*source, box);
+            if (status == SVGACmdStatus::Retry) {
                 return SVGACmdStatus::Retry;  // only the first one of a part can
             }
-            list.AddPixels(CountPixels(box));
+            list.AddPixels(status == SVGACmdStatus::Done ? CountPixels(box) : 0);
         }
         return list.End();
     }
