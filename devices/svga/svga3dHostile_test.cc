@@ -658,7 +658,8 @@ class Hostile : public svga3dGuest::Guest {
         SVGACmdStatus status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
         // A command that takes hours is given up after some parts, as by a reset.
         constexpr uint32_t kParts = 4;
-        for (uint32_t i = 0; i < kParts && SVGALongCommand_IsUnfinished(SVGAFenceQueue::Fifo); i++) {
+        for (uint32_t i = 0; i < kParts && SVGALongCommand_IsUnfinished(SVGAFenceQueue::Fifo);
+             i++) {
             SVGAFence_SyncAndProcess();
             status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
             of.parts++;
@@ -767,7 +768,7 @@ class Hostile : public svga3dGuest::Guest {
     struct Statistics {
         uint32_t sent = 0;
         uint32_t done = 0;
-        uint32_t parts = 0;  // behind the first one
+        uint32_t parts = 0;                             // behind the first one
         std::array<std::vector<uint32_t>, 4> examples;  // the last ones that were done
     };
     std::map<uint32_t, Statistics> commands_;

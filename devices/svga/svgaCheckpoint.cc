@@ -532,8 +532,7 @@ static bool CanPause() {
 void SVGACheckpoint_Sync() {
     const CheckpointMode mode = Checkpoint_GetMode();
     SVGAShared* const svga = Shared();
-    if (!isSyncDue || svga->requests != 0 || !CanPause() ||
-        !SVGAScreen_CheckpointWait(mode)) {
+    if (!isSyncDue || svga->requests != 0 || !CanPause() || !SVGAScreen_CheckpointWait(mode)) {
         return;
     }
     if (mode == CHECKPOINT_MODE_STUNNING) {

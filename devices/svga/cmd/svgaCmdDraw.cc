@@ -176,8 +176,7 @@ SVGACmdStatus ClearTargets(const Clear& c, Words more) {
         }
         const MKSLockScope lock;
         mksRenderOps.active.ClearLegacy(context->hostCid, context->state, context->dirty, c.flags,
-                                        c.color, c.stencil, c.depth,
-                                        part);
+                                        c.color, c.stencil, c.depth, part);
         KeepBindingsMarked(&context->dirty);
     }
     SVGAFence_AddHostSync();

@@ -97,7 +97,7 @@ struct Vertices {
 };
 
 int32_t GetVertexBias(const Vertices& vertices) {
-    return !vertices.isIndexed                            ? static_cast<int32_t>(vertices.start)
+    return !vertices.isIndexed                           ? static_cast<int32_t>(vertices.start)
            : glManager.quirks.vertexIDIncludesBaseVertex ? vertices.baseVertex
                                                          : 0;
 }

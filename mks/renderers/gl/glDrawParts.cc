@@ -135,9 +135,9 @@ uint32_t GetMostVertices(const Shim3DDrawState& state) {
     if ((vertex && vertex->stage.hasLoops) || (geometry && geometry->stage.hasLoops)) {
         return kFewest;
     }
-    return geometry ? std::max(kMostWithProcessor / std::max(geometry->stage.maxVertices, 1U),
-                               kFewest)
-                    : kMostWithProcessor;
+    return geometry
+               ? std::max(kMostWithProcessor / std::max(geometry->stage.maxVertices, 1U), kFewest)
+               : kMostWithProcessor;
 }
 
 uint64_t GetPixels(const Shim3DDrawState& state, GLenum mode) {
@@ -193,8 +193,8 @@ void SetStop(uint32_t value) {
 void WaitForLoops() {
     WaitForPixels();
     const auto longest = drawn.wasStopped ? glLongestLoops / kLessTime : glLongestLoops;
-    const GLenum result = _vmglClientWaitSync(
-        reinterpret_cast<GLsync>(drawn.fence), GL_SYNC_FLUSH_COMMANDS_BIT, longest.count());
+    const GLenum result = _vmglClientWaitSync(reinterpret_cast<GLsync>(drawn.fence),
+                                              GL_SYNC_FLUSH_COMMANDS_BIT, longest.count());
     drawn.wasStopped = result == GL_TIMEOUT_EXPIRED;
     if (drawn.wasStopped) {
         static uint32_t counter = 0;
@@ -307,8 +307,9 @@ void GLDrawParts::Choose() {
         return;
     }
     // Whole instances. Data that is the same for some of them changes where it would otherwise.
-    uint64_t instances = std::min<uint64_t>(instanceCount_ - part_.firstInstance,
-                                            std::max<uint64_t>(most / std::max(vertexCount_, 1U), 1));
+    uint64_t instances =
+        std::min<uint64_t>(instanceCount_ - part_.firstInstance,
+                           std::max<uint64_t>(most / std::max(vertexCount_, 1U), 1));
     for (uint32_t i = 0; state_.elementLayout && i < state_.elementLayout->count; i++) {
         const uint32_t step = state_.elementLayout->elements[i].instanceDataStepRate;
         if (step > 1 && part_.firstInstance % step != 0) {
@@ -395,8 +396,7 @@ bool GLDrawParts_Init() {
         return true;
     }
     // The shaders see at once what is written.
-    constexpr GLbitfield kAccess =
-        GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT | GL_MAP_COHERENT_BIT;
+    constexpr GLbitfield kAccess = GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT | GL_MAP_COHERENT_BIT;
     constexpr std::array<uint32_t, 2> kGoOn = {0, 0};
     _vmglGenBuffers(1, &drawn.stopBuffer);
     _vmglBindBuffer(GL_TEXTURE_BUFFER, drawn.stopBuffer);

@@ -312,8 +312,8 @@ TEST_P(GLDrawTest, SamplesAreResolved) {
 
 constexpr uint32_t kVertexId = 2, kInstanceId = 3;  // inputs behind the position and the instance's
 
-// The position is moved by what the instance has; a colour of the vertex's and the instance's number
-// goes to the pixels. With a loop, which ends at once, long draws begin with small parts.
+// The position is moved by what the instance has; a colour of the vertex's and the instance's
+// number goes to the pixels. With a loop, which ends at once, long draws begin with small parts.
 SM4Tokens NumberShader(bool hasLoop) {
     constexpr uint32_t kScale = std::bit_cast<uint32_t>(1.0F / 256);
     const auto number = [](uint32_t input, uint32_t mask) {
@@ -331,9 +331,9 @@ SM4Tokens NumberShader(bool hasLoop) {
          SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
          SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 1}),
          SM4Instr(SM4_OP_DCL_TEMPS, {1}),
-         hasLoop ? SM4Tokens{SM4_OP_LOOP | 1 << 24, SM4_OP_BREAK | 1 << 24,
-                             SM4_OP_ENDLOOP | 1 << 24}
-                 : SM4Tokens(),
+         hasLoop
+             ? SM4Tokens{SM4_OP_LOOP | 1 << 24, SM4_OP_BREAK | 1 << 24, SM4_OP_ENDLOOP | 1 << 24}
+             : SM4Tokens(),
          SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT), 0,
                                SM4Src(SM4_OPERAND_INPUT), 1}),
          number(kVertexId, 5), number(kInstanceId, 10),
@@ -354,12 +354,11 @@ SM4Tokens NumberPixels() {
          SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
          SM4Instr(SM4_OP_DCL_TEMPS, {1}),
          SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_INPUT), 1}),
-         SM4Instr(SM4_OP_UTOF, {SM4Dst(SM4_OPERAND_TEMP, 4), 0, SM4Component(SM4_OPERAND_INPUT, 0),
-                                kPrimitive}),
+         SM4Instr(SM4_OP_UTOF,
+                  {SM4Dst(SM4_OPERAND_TEMP, 4), 0, SM4Component(SM4_OPERAND_INPUT, 0), kPrimitive}),
          SM4Instr(SM4_OP_MUL, {SM4Dst(SM4_OPERAND_TEMP, 4), 0, SM4Src(SM4_OPERAND_TEMP), 0, 0x4002,
                                kScale, kScale, kScale, kScale}),
-         SM4Instr(SM4_OP_FRC,
-                  {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+         SM4Instr(SM4_OP_FRC, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
          SM4Instr(SM4_OP_RET)});
 }
 
@@ -389,10 +388,11 @@ TEST_P(GLDrawTest, PartsLookLikeTheWhole) {
     state_.vertexBuffers[1] = {
         DefineBuffer(moves.data(), moves.size() * sizeof moves[0], MKS_SURFACE_VERTEX_BUFFER),
         sizeof(Point), 0};
-    state_.indexBuffer = {DefineBuffer(indexes.data(), indexes.size() * 2, MKS_SURFACE_INDEX_BUFFER),
-                          2, 0, SVGA3D_R16_UINT};
-    const std::array<MKSRenderInputElement, 2> inputs = {{{0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0},
-                                            {1, 0, SVGA3D_R32G32B32A32_FLOAT, 1, 3, 1}}};
+    state_.indexBuffer = {
+        DefineBuffer(indexes.data(), indexes.size() * 2, MKS_SURFACE_INDEX_BUFFER), 2, 0,
+        SVGA3D_R16_UINT};
+    const std::array<MKSRenderInputElement, 2> inputs = {
+        {{0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0}, {1, 0, SVGA3D_R32G32B32A32_FLOAT, 1, 3, 1}}};
     state_.elementLayoutId = Ops().DXDefineElementLayout(inputs);
     SetRasterizer([](MKSRenderRasterizerState* state) { state->cullMode = 3; });
     const uint32_t target = MKSRenderOps_DefineSurface({.format = SVGA3D_B8G8R8A8_UNORM,
@@ -428,9 +428,9 @@ TEST_P(GLDrawTest, PartsLookLikeTheWhole) {
                     MKSRenderOps_ReadSurfaceToBuffer({target, 0, 0}, pictures[i].data(), kWide * 4);
                 }
                 EXPECT_EQ(pictures[0], pictures[1]);
-                EXPECT_GT(std::ranges::count_if(pictures[0], [](uint32_t p) {
-                              return p != kBackground;
-                          }), 100);
+                EXPECT_GT(
+                    std::ranges::count_if(pictures[0], [](uint32_t p) { return p != kBackground; }),
+                    100);
             }
         }
     }
@@ -469,19 +469,20 @@ TEST_P(GLDrawTest, EndlessLoopsEnd) {
     }
     const auto longest = std::exchange(glLongestLoops, std::chrono::milliseconds(100));
     state_.stages[1].shaderId = DefineShader(
-        1, SM4Stream(SM4_PS_4_0,
-                     {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
-                      SM4Instr(SM4_OP_DCL_TEMPS, {1}), SM4Instr(SM4_OP_LOOP),
-                      SM4Instr(SM4_OP_FRC, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
-                      SM4Instr(SM4_OP_ENDLOOP),
-                      SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
-                      SM4Instr(SM4_OP_RET)}));
+        1, SM4Stream(
+               SM4_PS_4_0,
+               {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                SM4Instr(SM4_OP_DCL_TEMPS, {1}), SM4Instr(SM4_OP_LOOP),
+                SM4Instr(SM4_OP_FRC, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+                SM4Instr(SM4_OP_ENDLOOP),
+                SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+                SM4Instr(SM4_OP_RET)}));
     const uint32_t target = MKSRenderOps_DefineSurface({.format = SVGA3D_B8G8R8A8_UNORM,
                                                         .extent = {2048, 2048, 1},
                                                         .usageClass = MKS_SURFACE_GUEST});
-    const uint32_t view = std::exchange(
-        state_.renderTargetViewIds[0],
-        Ops().DXDefineRenderTargetView(target, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1}));
+    const uint32_t view =
+        std::exchange(state_.renderTargetViewIds[0],
+                      Ops().DXDefineRenderTargetView(target, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1}));
     state_.viewports[0] = {0, 0, 2048, 2048, 0, 1};
     Draw();  // would take minutes
     state_.renderTargetViewIds[0] = view;
@@ -501,8 +502,7 @@ TEST_P(GLDrawTest, CallsDontMultiply) {
         };
         SM4Tokens calls;
         for (uint32_t i = 0; i < functions; i++) {
-            const SM4Tokens label =
-                SM4Instr(SM4_OP_LABEL, {SM4Plain(SM4_OPERAND_LABEL), i});
+            const SM4Tokens label = SM4Instr(SM4_OP_LABEL, {SM4Plain(SM4_OPERAND_LABEL), i});
             calls.insert(calls.end(), label.begin(), label.end());
             if (i + 1 < functions) {
                 const SM4Tokens twice = SM4Repeat(2, call(i + 1));
@@ -510,11 +510,10 @@ TEST_P(GLDrawTest, CallsDontMultiply) {
             }
             calls.push_back(SM4_OP_RET | 1 << 24);
         }
-        return SM4Stream(
-            SM4_PS_4_0,
-            {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}), call(0),
-             SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0, 0, 0}),
-             SM4Instr(SM4_OP_RET), calls});
+        return SM4Stream(SM4_PS_4_0,
+                         {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}), call(0),
+                          SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0, 0, 0}),
+                          SM4Instr(SM4_OP_RET), calls});
     };
     state_.stages[1].shaderId = DefineShader(1, shader(kFunctions));
     Draw();

@@ -196,9 +196,9 @@ void CheckVendor() {
     glManager.isNVIDIA = VMGL_VendorContains("NVIDIA");
     glManager.isIntel = VMGL_VendorContains("Intel");
     glManager.isAMD = VMGL_VendorContains("ATI Tech") || VMGL_VendorContains("AMD");
-    glManager.drawsWithProcessor =
-        VMGL_RendererContains("llvmpipe") || VMGL_RendererContains("softpipe") ||
-        VMGL_RendererContains("Software");
+    glManager.drawsWithProcessor = VMGL_RendererContains("llvmpipe") ||
+                                   VMGL_RendererContains("softpipe") ||
+                                   VMGL_RendererContains("Software");
     glManager.isIntelHD3000 = glManager.isIntel && VMGL_RendererContains("HD Graphics 3000");
 }
 

@@ -17,7 +17,7 @@ namespace {
 
 constexpr uint32_t kMaxInstructions = 8192;
 constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;  // with each function wherever it is called
-constexpr size_t kMaxDepth = 24;  // of blocks, for the drivers' compilers
+constexpr size_t kMaxDepth = 24;                        // of blocks, for the drivers' compilers
 constexpr size_t kMaxSignature = 32;
 
 std::string Number(uint32_t value) { return std::to_string(value); }

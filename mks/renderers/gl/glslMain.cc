@@ -356,8 +356,8 @@ BuiltIn MainText::GetInput(const GLSLSignatureEntry& entry) const {
         case VMGI_SEMANTIC_PRIMITIVE_ID:
             // A geometry stage of the guest gives its own numbers to the pixel stage.
             return integer(IsGeometry() ? "gl_PrimitiveIDIn + primitiveBias"
-                           : source_.previous && ::Has(source_.previous->outputs,
-                                                       VMGI_SEMANTIC_PRIMITIVE_ID)
+                           : source_.previous &&
+                                   ::Has(source_.previous->outputs, VMGI_SEMANTIC_PRIMITIVE_ID)
                                ? "gl_PrimitiveID"
                                : "gl_PrimitiveID + primitiveBias");
         case VMGI_SEMANTIC_INSTANCE_ID:
