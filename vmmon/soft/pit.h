@@ -21,6 +21,7 @@ class TickSchedule {
         endNs_ = dueNs;
         numLate_ = 0;
     }
+    void DropLate() { numLate_ = 0; }
     uint64_t PeriodEndNs() const { return endNs_; }  // of the one that runs
     uint64_t DueNs() const { return numLate_ != 0 ? std::min(lateNs_, endNs_) : endNs_; }
 

@@ -26,6 +26,15 @@ TEST(TickSchedule, MissedTicksComeLateButNotWithoutEnd) {
     EXPECT_EQ(200, TicksUntil(&schedule, &nowNs, 10'100'000, 1000));
 }
 
+TEST(TickSchedule, APauseIsNotMadeUpFor) {
+    TickSchedule schedule;
+    schedule.Start(1000);
+    EXPECT_TRUE(schedule.Take(50'500, 1000));
+    schedule.DropLate();
+    uint64_t nowNs = 0;
+    EXPECT_EQ(10, TicksUntil(&schedule, &nowNs, 60'000, 1000));
+}
+
 TEST(TickSchedule, TheLastTickIsNotEarly) {
     TickSchedule schedule;
     schedule.Start(1000);
