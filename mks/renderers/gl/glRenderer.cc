@@ -28,7 +28,7 @@ void GLRenderer_Stop() {
 
 bool GLRenderer_Start(SVGA3dRendererLimits* limits) {
     *limits = {};
-    if (!GLHost_Start()) {
+    if (!GLHost_Start(GLHostLoss::GoOffScreen)) {
         Warning("GLWindow: GLHost init failed\n");
         return false;
     }

@@ -347,7 +347,7 @@ uint32_t GetMaxTextureSize() {
 
 bool Start(SVGA3dRendererLimits* limits) {
     *limits = {};
-    if (!GLHost_Start()) {
+    if (!GLHost_Start(GLHostLoss::Fail)) {
         Log("GLBasic: Failed to start GLBasic\n");
         return false;
     }
