@@ -1,5 +1,5 @@
-// What serial and parallel ports have in common as devices: a light, and that people connect them to
-// something of the host, or disconnect them.
+// What serial and parallel ports have in common as devices: a light, and that people connect them
+// to something of the host, or disconnect them.
 #pragma once
 
 #include "devices/legacy/sioZorad.h"

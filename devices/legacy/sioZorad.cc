@@ -121,7 +121,8 @@ void GetSerialFields(Device*, SerialFields* fields) {
         info.tryNoRxLoss = port.Get(kTryNoRxLoss);
         info.pipeEndPoint =
             static_cast<SerialFields::PipeEnd>(port.Get(kPipeEndPoint, kSerialPipeEndPoints));
-        info.netEndPoint = static_cast<SerialFields::NetEnd>(port.Get(kNetEndPoint, kSerialNetEndPoints));
+        info.netEndPoint =
+            static_cast<SerialFields::NetEnd>(port.Get(kNetEndPoint, kSerialNetEndPoints));
         info.vspcPath = port.GetText(kProxy);
         fields->perDevice.push_back(std::move(info));
     }

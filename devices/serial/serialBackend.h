@@ -11,12 +11,12 @@
 //               person who started the machine types into the guest, control characters included.
 //
 // A peer that reads slowly holds the guest back. One that reads nothing at all for a second or two
-// doesn't, since a system that writes to its console waits with interrupts off: what the guest sends
-// is lost until the peer reads again.
+// doesn't, since a system that writes to its console waits with interrupts off: what the guest
+// sends is lost until the peer reads again.
 //
-// Nothing here waits for the peer, but a connection to an address of the network may take 3 seconds,
-// and the host as long as it likes to look its name up. All calls are made with the port's lock
-// held, and so are the callbacks, on the main thread.
+// Nothing here waits for the peer, but a connection to an address of the network may take 3
+// seconds, and the host as long as it likes to look its name up. All calls are made with the port's
+// lock held, and so are the callbacks, on the main thread.
 #pragma once
 
 #include <sys/socket.h>
