@@ -219,8 +219,10 @@ TEST_F(GLVideoTest, ScalesByTheDriverOrByBlits) {
     int64_t difference = 0;
     size_t numDrawn = 0;
     for (size_t i = 0; i < results[0].size(); i++) {
-        const int64_t green = results[0][i] >> 8 & 0xFF;
-        difference += std::abs(green - (results[1][i] >> 8 & 0xFF));
+        for (int shift = 0; shift < 24; shift += 8) {
+            const int64_t channel = results[0][i] >> shift & 0xFF;
+            difference += std::abs(channel - (results[1][i] >> shift & 0xFF));
+        }
         numDrawn += results[0][i] != 0xFF00FF00 ? 1 : 0;
     }
     EXPECT_GT(numDrawn, width * height / 4);

@@ -2,6 +2,8 @@
 //
 // With QEV_VIDEO_LOG=FILE it writes down what it is told about each picture. References are written
 // by their order in the stream, so that two programs that decode the same stream write the same.
+// With QEV_VIDEO_NO_IMAGES pictures can't be read into memory, and with QEV_VIDEO_NO_DERIVE not
+// without a copy.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <va/va.h>
@@ -451,7 +453,7 @@ VAStatus DestroyImage(VADriverContextP context, VAImageID id) {
 VAStatus GetImage(VADriverContextP context, VASurfaceID id, int x0, int y0, unsigned width,
                   unsigned height, VAImageID imageId) {
     Driver& driver = Get(context);
-    if (SyncSurface(context, id) != VA_STATUS_SUCCESS) {
+    if (getenv("QEV_VIDEO_NO_IMAGES") || SyncSurface(context, id) != VA_STATUS_SUCCESS) {
         return VA_STATUS_ERROR_INVALID_SURFACE;
     }
     const SoftPicture& picture = driver.surfaces[id].picture;
