@@ -47,6 +47,13 @@ constexpr uint64_t kAnswerTimeoutUs = 10'000'000;
 constexpr uint32_t kGone =
     GUESTRPC_CHANNEL_CLOSED | GUESTRPC_RECLAIMED | GUESTRPC_POWER_OFF;  // nobody is there any more
 
+// A snapshot cuts the guest's programs off. They register again, and then want what they haven't
+// fetched.
+bool MustSendAgain(const GuestRpcAnswer& answer) {
+    constexpr uint32_t kLost = GUESTRPC_CHECKPOINT | GUESTRPC_NOT_SENT;
+    return (answer.flags & kLost) == kLost;
+}
+
 // An upgrade that the machine has begun tells its client of a failure. One that the guest has begun
 // isn't tried again until the guest starts anew.
 void Fail() {
@@ -196,6 +203,9 @@ void HaveRenamed(void* data, const GuestRpcAnswer& answer) {
     if (toolInstall.state != State::Beginning) {
         return;
     }
+    if ((answer.flags & GUESTRPC_CHECKPOINT) != 0) {
+        return RenameOld(std::move(rename));
+    }
     if (!answer.Succeeded()) {
         Log("TOOLS INSTALL Unable to rename upgrader: flags %u, tcl error %d\n", answer.flags,
             answer.status);
@@ -209,7 +219,7 @@ void HaveRenamed(void* data, const GuestRpcAnswer& answer) {
     } else {
         Log("TOOLS INSTALL Having tried autoupgrade 5 times. Giving up\n");
     }
-    if ((answer.flags & (GUESTRPC_CHECKPOINT | GUESTRPC_POWER_OFF)) == 0) {
+    if ((answer.flags & GUESTRPC_POWER_OFF) == 0) {
         Fail();
     }
 }
@@ -276,7 +286,13 @@ void CreateDirectory(const std::string& directory) {
 
 // ---- Copying and starting the upgrader ---------------------------------------------------------
 
-void HaveLaunched(void*, const GuestRpcAnswer& answer) {
+void SendLaunch(const std::string& message);
+
+void HaveLaunched(void* data, const GuestRpcAnswer& answer) {
+    const std::unique_ptr<std::string> message(static_cast<std::string*>(data));
+    if (MustSendAgain(answer) && toolInstall.state == State::Inserted) {
+        return SendLaunch(*message);
+    }
     if ((answer.flags & (GUESTRPC_CHECKPOINT | GUESTRPC_POWER_OFF)) != 0) {
         Log("TOOLS INSTALL powering off or checkpointing the VM.\n");
     } else if (!answer.Succeeded()) {
@@ -289,6 +305,17 @@ void HaveLaunched(void*, const GuestRpcAnswer& answer) {
     } else {
         Log("TOOLS INSTALL completed Mirrane upgrade.\n");
         NoteChecked();
+    }
+}
+
+void SendLaunch(const std::string& message) {
+    Log("TOOLS INSTALL Sending \"%s\"\n", message.c_str());
+    auto data = std::make_unique<std::string>(message);
+    if (GuestRpc_SendTCLOMsg(kService, message, 0, HaveLaunched, data.get()) != 0) {
+        static_cast<void>(data.release());  // HaveLaunched takes it
+    } else {
+        Log("TOOLS INSTALL Error sending upgrader launch RPC.\n");
+        Fail();
     }
 }
 
@@ -305,11 +332,7 @@ void Launch(const Upgrade& upgrade) {
                                     : "upgrader.create 1";
     ToolInstallSetState(State::Inserted);
     ToolInstallListenForEnd(true);
-    Log("TOOLS INSTALL Sending \"%s\"\n", message.c_str());
-    if (GuestRpc_SendTCLOMsg(kService, message, 0, HaveLaunched, nullptr) == 0) {
-        Log("TOOLS INSTALL Error sending upgrader launch RPC.\n");
-        Fail();
-    }
+    SendLaunch(message);
 }
 
 void HaveCopied(const UpgradePtr& upgrade, bool ok, uint32_t status) {
@@ -436,18 +459,32 @@ std::string MakeRunCommand() {
     return arguments->empty() ? "upgrader.run" : "upgrader.run " + *arguments;
 }
 
-void HaveRun(void*, const GuestRpcAnswer& answer) {
+void SendRun(const std::string& command);
+
+void HaveRun(void* data, const GuestRpcAnswer& answer) {
+    const std::unique_ptr<std::string> command(static_cast<std::string*>(data));
     if (toolInstall.state != State::Copying) {
         return;
     }
-    if ((answer.flags & kGone) != 0 || answer.status == GUESTRPC_ERROR) {
+    if (MustSendAgain(answer)) {
+        return SendRun(*command);
+    }
+    const bool isCutOff = (answer.flags & GUESTRPC_CHECKPOINT) != 0;  // but the guest has begun
+    if (!isCutOff && ((answer.flags & kGone) != 0 || answer.status == GUESTRPC_ERROR)) {
         toolInstall.error = TOOL_INSTALL_FAILED;
         return ToolInstallReset();
     }
-    if ((answer.flags & GUESTRPC_CHECKPOINT) != 0 && (answer.flags & GUESTRPC_NOT_SENT) != 0) {
-        return;  // the image is copied again afterwards
-    }
     ToolInstallSetState(State::Installing);
+}
+
+void SendRun(const std::string& command) {
+    Log("TOOLS INSTALL Sending %s to guest.\n", command.c_str());
+    auto data = std::make_unique<std::string>(command);
+    if (GuestRpc_SendTCLOMsg(kToolsUpgrader, command, 0, HaveRun, data.get()) != 0) {
+        static_cast<void>(data.release());  // HaveRun takes it
+    } else {
+        Fail();
+    }
 }
 
 void HaveImage(bool ok, uint32_t status) {
@@ -463,10 +500,7 @@ void HaveImage(bool ok, uint32_t status) {
     Log("TOOLS INSTALL finished backdoor copy image operation.\n");
     const std::string command = MakeRunCommand();
     ToolInstallListenForEnd(true);
-    Log("TOOLS INSTALL Sending %s to guest.\n", command.c_str());
-    if (GuestRpc_SendTCLOMsg(kToolsUpgrader, command, 0, HaveRun, nullptr) == 0) {
-        Fail();
-    }
+    SendRun(command);
 }
 
 }  // namespace
