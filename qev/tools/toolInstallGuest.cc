@@ -11,6 +11,7 @@
 // A file of an earlier upgrader that still runs is renamed, and its directory made if it is
 // missing. Every block of the image is checked as it is read (lib/toolsversion/toolsImage.h).
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <ctime>
 #include <memory>
@@ -26,6 +27,7 @@
 #include "lib/log/guestLog.h"
 #include "lib/mirraneMsg/jolMsg.h"
 #include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/timeUtil.h"
 #include "lib/toolsversion/toolsImage.h"
 #include "lib/user/msg.h"
@@ -562,9 +564,13 @@ bool ToolInstall_StartAutoUpgrade() {
 }
 
 bool ToolInstallTakeGuestDirectory(std::string directory) {
+    // The user hears of a missing image, but not each time that a guest asks for it.
+    constexpr uint64_t kRestNS = 60'000'000'000;
+    static std::atomic<uint64_t> notBeforeNS = 0;
     const auto isExpected = [] {
-        return toolInstall.state == State::Idle ||
-               (toolInstall.state == State::Inserted && toolInstall.autoUpgrade);
+        return Hostinfo_MonotonicTimeNS() >= notBeforeNS &&
+               (toolInstall.state == State::Idle ||
+                (toolInstall.state == State::Inserted && toolInstall.autoUpgrade));
     };
     if (!isExpected()) {
         GUEST_LOG(
@@ -580,6 +586,7 @@ bool ToolInstallTakeGuestDirectory(std::string directory) {
             return;  // the guest has told it twice
         }
         if (!ToolInstallCheckImage()) {
+            notBeforeNS = Hostinfo_MonotonicTimeNS() + kRestNS;
             Msg_Post(MsgSeverity::Warning);
             Log("TOOLS INSTALL Initialization failed.\n");
             return ToolInstallReset();

@@ -177,6 +177,7 @@ TEST_F(ToolInstall, VersionsAreComparedAndRemembered) {
         Tools_GuestUptimeChanged("100");
         Tools_GuestUptimeChanged("1");  // it has started anew, so its manifest is wanted
         EXPECT_EQ(Ask(test.command, test.arguments), test.reply);
+        RunTimers();  // a guest that reports often isn't always heard at once
         Settle();
         EXPECT_EQ(Fields().version, test.version);
         EXPECT_EQ(Fields().installType, test.type);
