@@ -285,6 +285,16 @@ bool CompileAndAttachShader(GLuint program, GLenum type, std::span<const std::st
     return isCompiled != GL_FALSE;
 }
 
+// What drivers keep to link a program again takes several times its own memory.
+void DropShaders(GLuint program) {
+    std::array<GLuint, GLSL_STAGES> shaders = {};
+    GLsizei count = 0;
+    _vmglGetAttachedShaders(program, shaders.size(), &count, shaders.data());
+    for (GLsizei i = 0; i < count; i++) {
+        _vmglDetachShader(program, shaders[static_cast<size_t>(i)]);
+    }
+}
+
 // The geometry stage that the renderer adds for this state. Empty for none.
 std::string BuildGeometry(const GLShaderProgramKey& key, const GLShaderVMGISignature* pixel,
                           bool* linesAreTriangles) {
@@ -572,6 +582,7 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
                                      "Shader link error");
         }
         isGood = isLinked != GL_FALSE;
+        DropShaders(program->name);
     }
     if (!isGood) {
         GUEST_WARNING("GLShader: Failed to create shader program.\n");
