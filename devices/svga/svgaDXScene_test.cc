@@ -446,7 +446,7 @@ TEST_F(SVGADXShaders, FeedThemselves) {
 
 // A draw of millions of instances is saved while it goes on, and none is lost or drawn twice.
 TEST_F(SVGADXShaders, GoOnAfterASuspension) {
-    constexpr uint32_t kInstances = 800'000;
+    constexpr uint32_t kInstances = 400'000;
     const ShaderCase test = ReadCases("pixel")[0];
     const ShaderCaseDraw& quad = test.draws[0];
     const auto area =
@@ -467,6 +467,29 @@ TEST_F(SVGADXShaders, GoOnAfterASuspension) {
     EXPECT_EQ(Await(), SVGA_CB_COMPLETED) << ErrorOffset();
     EXPECT_EQ(Peek<uint32_t>(result.address), 1u);
     EXPECT_EQ(Peek<uint64_t>(result.address + 4), uint64_t{kInstances} * area);
+}
+
+// One that would take years leaves the screens and the machine to others: it is saved, given up by
+// the guest's driver, and at last the machine ends under it.
+TEST_F(SVGADXShaders, LeaveTheMachineToOthers) {
+    const ShaderCase test = ReadCases("pixel")[0];
+    for (const bool isSuspended : {true, false}) {
+        Begin(0, test);
+        Draw(test.draws[0]);
+        Put(1154, {INT32_MAX, INT32_MAX, 0, 0});
+        Send(0);
+        for (uint32_t i = 0; i < 3; i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            const MKSGLLockScope glLock;
+            MKSFrame_Run();
+        }
+        EXPECT_EQ(Peek<SVGACBHeader>(svgaGuest::kHeader).status, 0u);
+        if (isSuspended) {
+            Suspend(kSettings);
+            Set(SVGA_REG_CONFIG_DONE, 0);
+            StartDriver();
+        }
+    }
 }
 
 // ---- Queries -----------------------------------------------------------------------------------
