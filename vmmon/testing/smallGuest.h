@@ -55,8 +55,8 @@ std::vector<std::string> SmallGuest_Assemble(std::span<const std::string> source
 std::string SmallGuest_Assemble(const std::string& source);
 
 // Whether a debugger's breakpoints stop a guest. An emulated host's KVM knows only steps: that
-// processor arms its debug registers when a program writes DR7, but not when a guest is entered with
-// a DR7 from KVM, and it doesn't intercept INT3.
+// processor arms its debug registers when a program writes DR7, but not when a guest is entered
+// with a DR7 from KVM, and it doesn't intercept INT3.
 bool SmallGuest_HasBreakpoints(BareEngine engine);
 
 class SmallGuest : public BareMachine {
