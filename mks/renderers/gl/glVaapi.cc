@@ -1,15 +1,18 @@
 // VA-API for the GL renderer. See glVideo.h.
 //
-// Decoded pictures reach textures through memory. Scaled ones are drawn by the driver into a pixmap
-// of X, which GL uses as a texture.
-#include <algorithm>
-#include <optional>
-
+// Decoded pictures reach textures within the GPU where GL gets at the driver's memory, and
+// otherwise through the processor's. Scaled ones are drawn by the driver into a pixmap of X, which
+// GL uses as a texture.
+#include "mks/renderers/gl/glManagerUtil.h"
 #include "mks/renderers/gl/glSurfaceCopy.h"
+#include "mks/renderers/gl/glSurfaceUtil.h"
+#include "mks/renderers/gl/glTextureView.h"
 #include "mks/renderers/gl/glVideo.h"
 #include "mks/renderers/gl/vaapiPixmap.h"
 #include "mks/renderers/gl/vmglWindow.h"
 #include "mks/x11/xConnection.h"
+//
+#include <va/va_drmcommon.h>
 
 namespace {
 
@@ -17,10 +20,11 @@ VADisplay vaDisplay = nullptr;  // while the back-end runs
 
 // ---- Pictures ----------------------------------------------------------------------------------
 
-// A picture as memory, in the driver's own when its surface has the format already.
-class MappedImage {
+// A picture in the layout of a format: the decoder's own when its surface has that already, or else
+// a copy that the driver makes.
+class PictureImage {
   public:
-    MappedImage(VASurfaceID surface, const VAImageFormat& format, const Svga3dExtent& extent) {
+    PictureImage(VASurfaceID surface, const VAImageFormat& format, const Svga3dExtent& extent) {
         constexpr uint32_t kAlignment = 16;
         const auto align = [](uint32_t size) {
             return static_cast<int>((size + kAlignment - 1) / kAlignment * kAlignment);
@@ -45,35 +49,81 @@ class MappedImage {
                 return;
             }
         }
-        void* data = nullptr;
-        if (image_.width >= extent.width && image_.height >= extent.height &&
-            vaapi_funcs.vaMapBuffer(vaDisplay, image_.buf, &data) == VA_STATUS_SUCCESS) {
-            data_ = static_cast<const uint8_t*>(data);
-        }
+        isGood_ = image_.width >= extent.width && image_.height >= extent.height;
     }
-    ~MappedImage() {
-        if (data_) {
-            vaapi_funcs.vaUnmapBuffer(vaDisplay, image_.buf);
-        }
+    ~PictureImage() {
         if (hasImage_) {
             vaapi_funcs.vaDestroyImage(vaDisplay, image_.image_id);
         }
     }
-    MappedImage(const MappedImage&) = delete;
-    MappedImage& operator=(const MappedImage&) = delete;
+    PictureImage(const PictureImage&) = delete;
+    PictureImage& operator=(const PictureImage&) = delete;
 
-    std::optional<GLVideoMemory> Get() const {
-        if (!data_) {
-            return std::nullopt;
+    bool IsGood() const { return isGood_; }
+
+    // Copies it within the GPU. False where GL doesn't get at the driver's memory.
+    bool CopyAsTexture(const GLSurfaceImage& to) const {
+        GLVideoPlanes planes;
+        if (!vmGL_INTEL_texture_from_handle.present || !vmGL_ARB_copy_image.present ||
+            !GLVideoPlaneLayout(*to.surface, &planes)) {
+            return false;
         }
-        return GLVideoMemory{.planes = {data_ + image_.offsets[0], data_ + image_.offsets[1]},
-                             .pitches = {image_.pitches[0], image_.pitches[1]}};
+        // All planes are in one texture, whose rows are the first one's.
+        const uint32_t pitch = image_.pitches[0];
+        for (uint32_t plane = 0; plane < planes.count; plane++) {
+            if (pitch == 0 || image_.pitches[plane] != pitch ||
+                image_.offsets[plane] % pitch != 0) {
+                return false;
+            }
+        }
+        VABufferInfo memory = {};
+        memory.mem_type = VA_SURFACE_ATTRIB_MEM_TYPE_KERNEL_DRM;
+        if (vaapi_funcs.vaAcquireBufferHandle(vaDisplay, image_.buf, &memory) !=
+            VA_STATUS_SUCCESS) {
+            return false;
+        }
+        const GLFormatInfo& format = to.surface->gl;
+        const uint32_t last = planes.count - 1;
+        const auto size = [](uint32_t value) { return static_cast<GLsizei>(value); };
+        GLTextureView_DisturbUnits();
+        GLManagerUtil_DrainErrors();
+        GLuint texture = 0;
+        _vmglGenTextures(1, &texture);
+        _vmglActiveTexture(GL_TEXTURE0);
+        _vmglBindTexture(GL_TEXTURE_2D, texture);
+        _vmglTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        _vmglTextureFromHandleINTEL(GL_TEXTURE_2D, 0, static_cast<GLint>(format.internalFormat),
+                                    size(pitch / planes.bytesPerPixel),
+                                    size(image_.offsets[last] / pitch + planes.rows[last]),
+                                    memory.handle, format.pixelFormat, format.pixelType);
+        for (uint32_t plane = 0; plane < planes.count; plane++) {
+            _vmglCopyImageSubData(texture, GL_TEXTURE_2D, 0, 0, size(image_.offsets[plane] / pitch),
+                                  0, to.surface->texture, GLSurface_GetTarget(*to.surface),
+                                  size(to.mip), 0, size(planes.offsets[plane] / planes.pitches[0]),
+                                  size(to.face), size(planes.pitches[plane] / planes.bytesPerPixel),
+                                  size(planes.rows[plane]), 1);
+        }
+        const bool isCopied = !GLManagerUtil_DrainErrors();
+        _vmglFlush();  // before the decoder writes there again
+        _vmglDeleteTextures(1, &texture);
+        vaapi_funcs.vaReleaseBufferHandle(vaDisplay, image_.buf);
+        return isCopied;
+    }
+
+    void CopyThroughMemory(const GLSurfaceImage& to) const {
+        void* data = nullptr;
+        if (vaapi_funcs.vaMapBuffer(vaDisplay, image_.buf, &data) == VA_STATUS_SUCCESS) {
+            const auto* const bytes = static_cast<const uint8_t*>(data);
+            GLVideo_Upload(to, {.planes = {bytes + image_.offsets[0], bytes + image_.offsets[1]},
+                                .pitches = {image_.pitches[0], image_.pitches[1]}});
+            vaapi_funcs.vaUnmapBuffer(vaDisplay, image_.buf);
+        }
     }
 
   private:
     bool hasImage_ = false;
+    bool isGood_ = false;
     VAImage image_ = {};
-    const uint8_t* data_ = nullptr;
 };
 
 class Picture final : public VAAPIPicture, public GLVideoLink {
@@ -91,9 +141,9 @@ class Picture final : public VAAPIPicture, public GLVideoLink {
         if (format.fourcc == VAAPI_NO_FORMAT) {
             return;
         }
-        const MappedImage mapped(handle, format, image.Extent());
-        if (const std::optional<GLVideoMemory> memory = mapped.Get()) {
-            GLVideo_Upload(image, *memory);
+        const PictureImage picture(handle, format, image.Extent());
+        if (picture.IsGood() && !picture.CopyAsTexture(image)) {
+            picture.CopyThroughMemory(image);
         }
     }
 };

@@ -50,6 +50,12 @@ GLXFBConfig ChooseConfig(Display* display, int screen, bool hasAlpha) {
     return config;
 }
 
+// Drivers don't expect a server to go, and GLX and VA-API call it through them.
+bool IsServerThere(Display* display) {
+    MKSXlib_XSync(display, kXFalse);
+    return !MKSXlib_IsDisplayLost(display);
+}
+
 }  // namespace
 
 bool VAAPIPixmap::IsSupported() {
@@ -60,6 +66,9 @@ bool VAAPIPixmap::IsSupported() {
 VAAPIPixmap::VAAPIPixmap(uint32_t width, uint32_t height) : size_{width, height} {
     Display* const display = XConnection_GetRenderingDisplay();
     const MKSXlibScope scope;
+    if (!IsServerThere(display)) {
+        return;
+    }
     const int screen = MKSXlib_DefaultScreen(display);
     const auto depth = static_cast<unsigned>(MKSXlib_DefaultDepth(display, screen));
     const bool hasAlpha = depth == kDepthWithAlpha;
@@ -93,6 +102,9 @@ VAAPIPixmap::VAAPIPixmap(uint32_t width, uint32_t height) : size_{width, height}
 VAAPIPixmap::~VAAPIPixmap() {
     Display* const display = XConnection_GetRenderingDisplay();
     const MKSXlibScope scope;
+    if (!IsServerThere(display)) {
+        return;  // all went with it
+    }
     if (texture_ != 0) {
         Bind();
         _vmglXReleaseTexImageEXT(display, glxPixmap_, GLX_FRONT_LEFT_EXT);
@@ -116,15 +128,16 @@ bool VAAPIPixmap::Draw(VADisplay display, VASurfaceID picture, const MKSRenderRe
                        const MKSRenderRect& dst) {
     const auto at = [](uint32_t value) { return static_cast<short>(value); };
     const auto size = [](uint32_t value) { return static_cast<unsigned short>(value); };
+    Display* const xDisplay = XConnection_GetRenderingDisplay();
     const MKSXlibScope scope;
-    if (!isGood_ || vaapi_funcs.vaSyncSurface(display, picture) != VA_STATUS_SUCCESS ||
+    if (!isGood_ || !IsServerThere(xDisplay) ||
+        vaapi_funcs.vaSyncSurface(display, picture) != VA_STATUS_SUCCESS ||
         vaapi_funcs.vaPutSurface(display, picture, pixmap_, at(src.x), at(src.y), size(src.width),
                                  size(src.height), at(dst.x), at(dst.y), size(dst.width),
                                  size(dst.height), nullptr, 0, 0) != VA_STATUS_SUCCESS) {
         return false;
     }
     // What has been drawn into the pixmap is in the texture when it is bound again.
-    Display* const xDisplay = XConnection_GetRenderingDisplay();
     _vmglXWaitX();
     Bind();
     _vmglXReleaseTexImageEXT(xDisplay, glxPixmap_, GLX_FRONT_LEFT_EXT);

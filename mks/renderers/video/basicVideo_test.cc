@@ -150,10 +150,14 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     EXPECT_LE(GetGreatestDifference(shown, corner), 4);  // not squeezed into what is visible
     process({width, 0, 16, 16}, {0, 0, 16, 16});
     EXPECT_TRUE(Read(screen) == after);
+    // The X server may go at any moment.
+    renderer.KillServer();
+    process(all, all);
+    const std::vector<uint32_t> last = Read(screen);
     // A picture goes with its surface.
     MKSRenderOps_DestroySurface(source);
     process(all, all);
-    EXPECT_TRUE(Read(screen) == after);
+    EXPECT_TRUE(Read(screen) == last);
     VMVAH264Decode_DestroyContext(context);
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);

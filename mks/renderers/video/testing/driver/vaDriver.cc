@@ -295,6 +295,14 @@ VAStatus MapBuffer(VADriverContextP context, VABufferID id, void** data) {
     return VA_STATUS_SUCCESS;
 }
 
+// What a kernel's driver would know by this handle.
+VAStatus AcquireBuffer(VADriverContextP context, VABufferID id, VABufferInfo* info) {
+    void* data = nullptr;
+    MapBuffer(context, id, &data);
+    info->handle = reinterpret_cast<uintptr_t>(data);
+    return VA_STATUS_SUCCESS;
+}
+
 VAStatus DestroyBuffer(VADriverContextP context, VABufferID id) {
     Get(context).buffers.erase(id);
     return VA_STATUS_SUCCESS;
@@ -531,6 +539,8 @@ extern "C" VAStatus INIT_NAME(VA_MAJOR_VERSION, VA_MINOR_VERSION)(VADriverContex
     table.vaMapBuffer = MapBuffer;
     table.vaUnmapBuffer = Nothing;
     table.vaDestroyBuffer = DestroyBuffer;
+    table.vaAcquireBufferHandle = AcquireBuffer;
+    table.vaReleaseBufferHandle = Nothing;
     table.vaBeginPicture = BeginPicture;
     table.vaRenderPicture = RenderPicture;
     table.vaEndPicture = EndPicture;
