@@ -19,6 +19,11 @@
 #include <cstdint>
 #include <string_view>
 
+// Of GL_INTEL_texture_from_handle, which the headers lack: makes the texture that is bound one of
+// memory of the kernel's graphics driver.
+void glTextureFromHandleINTEL(GLenum target, GLint level, GLint internalFormat, GLsizei width,
+                              GLsizei height, uintptr_t handle, GLenum format, GLenum type);
+
 #define GL_FUNCTION(name) extern decltype(&name) _vm##name;
 #include "mks/renderers/gl/glFunctions.inc"
 #undef GL_FUNCTION
