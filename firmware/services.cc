@@ -167,8 +167,9 @@ enum PrinterFunction : uint8_t { PRINTER_PRINT, PRINTER_START, PRINTER_STATUS };
 void ServePrinter(Frame* frame) {
     constexpr uint8_t kNotBusy = 0x80, kStatusLines = 0xF8, kInvertedLines = 0x48, kTimeout = 0x01;
     constexpr uint8_t kSelected = 0x0C, kStrobe = 0x01;  // the first without a reset
-    const uint16_t port =
-        frame->d.x < Count(platform.parallel) ? Pointer<uint16_t>(kBDAParallelPorts)[frame->d.x] : 0;
+    const uint16_t port = frame->d.x < Count(platform.parallel)
+                              ? Pointer<uint16_t>(kBDAParallelPorts)[frame->d.x]
+                              : 0;
     if (port == 0 || frame->a.h > PRINTER_STATUS) {
         return;
     }
