@@ -190,6 +190,9 @@ class Router {
         std::unique_lock guard(libraryLock);
         library_.fillPoll(slirp_, &timeoutMs, AddPoll, this);
         guard.unlock();
+        if (std::exchange(guestToldAddress_, false)) {
+            timeoutMs = 0;
+        }
         const bool failed = poll(polled_.data(), polled_.size(), static_cast<int>(timeoutMs)) < 0;
         if ((polled_.front().revents & (POLLHUP | POLLERR)) != 0) {
             return false;
@@ -217,6 +220,8 @@ class Router {
             if (!MayEnter(received)) {
                 continue;
             }
+            guestToldAddress_ |=
+                LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP;
             if (HasDescriptorFor(received)) {
                 library_.input(slirp_, frame, static_cast<int>(length));
             } else {
@@ -270,6 +275,7 @@ class Router {
     Slirp* slirp_ = nullptr;
     std::vector<pollfd> polled_;  // the wire, then the library's sockets
     std::deque<std::vector<uint8_t>> backlog_;
+    bool guestToldAddress_ = false;  // the library may hold frames that go there, and forgets them
     uint32_t guestErrors_ = 0;
     uint32_t refusals_ = 0;
 };
