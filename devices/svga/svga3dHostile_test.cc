@@ -13,6 +13,7 @@
 #include "devices/svga/svgaCmdBuffer.h"
 #include "devices/svga/svgaCmdReader.h"
 #include "devices/svga/svgaFence.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaThread.h"
 #include "devices/svga/testing/svga3dGuest.h"
@@ -654,7 +655,16 @@ class Hostile : public svga3dGuest::Guest {
         if (hasSize) {
             words.insert(words.begin(), static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
         }
-        const SVGACmdStatus status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
+        SVGACmdStatus status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
+        // A command that takes hours is given up after some parts, as by a reset.
+        constexpr uint32_t kParts = 4;
+        for (uint32_t i = 0; i < kParts && SVGALongCommand_IsUnfinished(SVGAFenceQueue::Fifo);
+             i++) {
+            SVGAFence_SyncAndProcess();
+            status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
+            of.parts++;
+        }
+        SVGALongCommand_Reset();
         if (status == SVGACmdStatus::Done) {
             words.erase(words.begin(), words.begin() + hasSize);
             of.examples[of.done++ % of.examples.size()] = std::move(words);
@@ -734,7 +744,6 @@ class Hostile : public svga3dGuest::Guest {
                     examples != 0 && !random.OneIn(3)
                         ? commands.Change(of.examples[random.Any() % examples])
                         : commands.Make(form);
-                LimitDraw(form.id, &words);
                 done += Run(form.id, words) == SVGACmdStatus::Done;
             } while (++i % 16 != 0 && SVGAFence_IsSettled());
             SVGAFence_SelectQueue(SVGAFenceQueue::None);
@@ -745,18 +754,21 @@ class Hostile : public svga3dGuest::Guest {
         printf("%u of %u commands were done, %u draws:", done, count, numCheckedDraws);
         for (const auto& [id, of] : commands_) {
             printf(" %u:%u/%u", id, of.done, of.sent);
+            if (of.parts != 0) {
+                printf("+%u", of.parts);
+            }
         }
         printf("\n");
         EXPECT_GT(done, count / 20);
     }
 
     void Attack(uint32_t count);
-    virtual void LimitDraw(uint32_t, std::vector<uint32_t>*) const {}
 
     bool isDisturbed_ = false;
     struct Statistics {
         uint32_t sent = 0;
         uint32_t done = 0;
+        uint32_t parts = 0;                             // behind the first one
         std::array<std::vector<uint32_t>, 4> examples;  // the last ones that were done
     };
     std::map<uint32_t, Statistics> commands_;
@@ -825,31 +837,6 @@ class HostileToGL : public Hostile {
         MKSLocks_Exit();
         if (!hasGL) {
             GTEST_SKIP() << "there is no OpenGL here";
-        }
-    }
-    // Mesa would draw billions of vertices or instances for hours.
-    void LimitDraw(uint32_t id, std::vector<uint32_t>* words) const override {
-        constexpr uint32_t kFirstDraw = 1152, kLastDraw = 1155;
-        for (size_t i = 0; i < std::min<size_t>(words->size(), 2); i++) {
-            uint32_t& count = (*words)[i];
-            count = id >= kFirstDraw && id <= kLastDraw ? count % 512 : count;
-        }
-        constexpr uint32_t kDrawWithDecls = 1063, kSetDivisors = 1140, kDrawPlain = 1141;
-        constexpr uint32_t kFlags = 0xC0000000;  // of a divisor, above its count
-        size_t divisor = words->size();
-        if (id == kSetDivisors) {
-            divisor = 2;
-        } else if (id == kDrawPlain && words->size() > 1) {
-            (*words)[1] %= 512;
-        } else if (id == kDrawWithDecls && words->size() > 3) {
-            const size_t ranges = 3 + size_t{(*words)[1]} * 9;
-            divisor = ranges + size_t{(*words)[2]} * 7;
-            for (size_t i = ranges + 1; i < std::min(divisor, words->size()); i += 7) {
-                (*words)[i] %= 512;  // primitives
-            }
-        }
-        for (; divisor < words->size(); divisor++) {
-            (*words)[divisor] &= kFlags | 511;
         }
     }
     void StartRenderer() override {

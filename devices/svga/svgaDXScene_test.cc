@@ -409,6 +409,33 @@ TEST_F(SVGADXShaders, FeedThemselves) {
     EXPECT_EQ(Peek<uint32_t>(buffer.mob.address + kBytes + sizeof(uint32_t)), kBytes);
 }
 
+// ---- Long draws --------------------------------------------------------------------------------
+
+// A draw of millions of instances is saved while it goes on, and none is lost or drawn twice.
+TEST_F(SVGADXShaders, GoOnAfterASuspension) {
+    constexpr uint32_t kInstances = 800'000;
+    const ShaderCase test = ReadCases("pixel")[0];
+    const ShaderCaseDraw& quad = test.draws[0];
+    const auto area =
+        static_cast<uint32_t>((quad.place[2] - quad.place[0]) * (quad.place[3] - quad.place[1]));
+    Begin(0, test);
+    const Mob result = DefineMob(kPageSize);
+    Put(1165, {0, SVGA3D_QUERY_OCCLUSION64, 0});
+    Put(1167, {0, result.id});
+    Put(1168, {0, 0});
+    Draw(quad);
+    Put(1169, {0});
+    Put(1154, {4, kInstances, 0, 0});
+    Put(1170, {0});
+    Send(0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(Peek<SVGACBHeader>(svgaGuest::kHeader).status, 0u) << "done too early";
+    Suspend(kSettings);
+    EXPECT_EQ(Await(), SVGA_CB_COMPLETED) << ErrorOffset();
+    EXPECT_EQ(Peek<uint32_t>(result.address), 1u);
+    EXPECT_EQ(Peek<uint64_t>(result.address + 4), uint64_t{kInstances} * area);
+}
+
 // ---- Queries -----------------------------------------------------------------------------------
 
 TEST_F(SVGADXShaders, AreCounted) {

@@ -195,6 +195,14 @@ TEST_F(Tools, SoftPowerOperations) {
     EXPECT_FALSE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
     virtualUs += 61'000'000;
     EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+
+    // A guest that is reset meanwhile doesn't report any more, and its tools are gone.
+    done = 0;
+    Device* const tools = Device_Lookup("Tools");
+    tools->ops->reset(tools);
+    Settle();
+    EXPECT_EQ(done, 100);
+    EXPECT_EQ(Tools_GetRunningStatus(), TOOLS_NOT_RUNNING);
 }
 
 // Window contents come in pieces, and pile up only so far.

@@ -439,6 +439,9 @@ void FindUniforms(GLShaderProgram* program) {
     program->stipplePattern = locate("stipplePattern");
     program->lineWidth = locate("lineWidth");
     program->vertexBias = locate("vertexBias");
+    program->instanceBias = locate("instanceBias");
+    program->primitiveBias = locate("primitiveBias");
+    program->drawStop = locate("drawStop");
     program->pointSize = locate("pointSize");
     program->winding = locate("winding");
     program->cullFace = locate("cullFace");
@@ -764,10 +767,15 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
 }
 
 void GLShader_SetProgramUniforms(const GLShaderProgram& program, const Shim3DDrawState& state,
-                                 int32_t vertexBias, bool isForced) {
+                                 const GLDrawCall& call, bool isForced) {
     const Shim3DDirtySet& dirty = glManager.dirty;
     const Shim3DFixedState& fixed = state.fixed;
     const SVGADXViewport& viewport = state.viewports[0];
+    const auto setNumber = [](GLint location, int32_t value) {
+        if (location != -1) {
+            _vmglUniform1i(location, value);
+        }
+    };
     if (isForced || (dirty.groups & SHIM3D_DIRTY_VIEWPORTS)) {
         if (program.pixelCenterAdjustment != -1) {
             // Half a pixel. Drivers leave the only row or column out if it is moved all the way.
@@ -803,21 +811,16 @@ void GLShader_SetProgramUniforms(const GLShaderProgram& program, const Shim3DDra
                 _vmglUniform1f(location, value);
             }
         };
-        const auto setInt = [](GLint location, GLint value) {
-            if (location != -1) {
-                _vmglUniform1i(location, value);
-            }
-        };
         setFloat(program.stippleFactor, static_cast<float>(fixed.linePattern.repeatMinus1) + 1);
-        setInt(program.stipplePattern, fixed.linePattern.pattern);
+        setNumber(program.stipplePattern, fixed.linePattern.pattern);
         setFloat(program.lineWidth, fixed.lineWidth);
         setFloat(program.pointSize, fixed.pointSize);
-        setInt(program.winding, fixed.frontWinding);
-        setInt(program.cullFace, fixed.cullMode);
+        setNumber(program.winding, fixed.frontWinding);
+        setNumber(program.cullFace, fixed.cullMode);
     }
-    if (program.vertexBias != -1) {
-        _vmglUniform1i(program.vertexBias, vertexBias);
-    }
+    setNumber(program.vertexBias, call.vertexBias);
+    setNumber(program.instanceBias, static_cast<int32_t>(call.firstInstance));
+    setNumber(program.primitiveBias, static_cast<int32_t>(call.firstPrimitive));
     if (program.numRTSamples != -1 || program.samplePatternRT != -1) {
         for (const Shim3DView* target : state.renderTargetViews) {
             if (target) {
