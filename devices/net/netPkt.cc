@@ -206,8 +206,8 @@ bool MeetsExpectations(const Plan& plan, size_t frameLength) {
     return end + plan.request.mss <= kMACMaxFrameSize &&
            (plan.tagSize == 0 || end >= kEthTypeOffset + plan.tagSize) &&
            end - plan.tagSize + plan.payloadLength <= frameLength &&
-           (!plan.segments || (plan.payloadLength != 0 &&
-                               plan.payloadLength <= kMaxSegments * plan.request.mss)) &&
+           (!plan.segments ||
+            (plan.payloadLength != 0 && plan.payloadLength <= kMaxSegments * plan.request.mss)) &&
            (!plan.sumsIP || regionFits(plan.ipStart, plan.request.ipcLen, plan.ipField)) &&
            (!plan.sumsL4 || regionFits(plan.l4Start, plan.request.tucLen, plan.l4Field));
 }

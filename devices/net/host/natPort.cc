@@ -102,8 +102,8 @@ rlim_t& CountOf(int socket) {
 }
 
 // The library opens a socket for each connection, port and ping of the guest's, and keeps those of
-// UDP for minutes. The machine's files need descriptors too: a suspension that finds none would lose
-// the machine.
+// UDP for minutes. The machine's files need descriptors too: a suspension that finds none would
+// lose the machine.
 bool HasDescriptorFor(std::span<const uint8_t> frame) {
     static const rlim_t share = [] {
         rlimit limit = {};
@@ -220,8 +220,7 @@ class Router {
             if (!MayEnter(received)) {
                 continue;
             }
-            guestToldAddress_ |=
-                LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP;
+            guestToldAddress_ |= LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP;
             if (HasDescriptorFor(received)) {
                 library_.input(slirp_, frame, static_cast<int>(length));
             } else {
