@@ -72,6 +72,7 @@ constexpr uint32_t kAPICPriority = kLocalAPIC + 0x80;
 constexpr uint32_t kAPICBusyPriority = kLocalAPIC + 0xA0;  // with that of interrupts being served
 constexpr uint32_t kAPICTimer = kLocalAPIC + 0x320;
 constexpr uint32_t kAPICTimerCount = kLocalAPIC + 0x380;
+constexpr uint32_t kAPICTimerLeft = kLocalAPIC + 0x390;
 constexpr uint32_t kAPICTimerDivisor = kLocalAPIC + 0x3E0;
 constexpr uint32_t kDivideBy1 = 0xB;
 constexpr uint32_t kMasked = 1 << 16;
@@ -102,7 +103,8 @@ bool IsTimerFree() {
     asm volatile("rdmsr" : "=a"(base), "=d"(high) : "c"(kAPICBaseMSR));
     return (base & ~0xFFFU) == kLocalAPIC && (base & kAPICModes) == kXAPIC &&
            (Read32(kAPICSpurious) & kAPICSoftwareEnabled) != 0 &&
-           (Read32(kAPICTimer) & kMasked) != 0 && Read32(kAPICBusyPriority) < kHaltVector;
+           (Read32(kAPICTimer) & kMasked) != 0 && Read32(kAPICTimerLeft) == 0 &&
+           Read32(kAPICBusyPriority) < kHaltVector;
 }
 
 }  // namespace
@@ -127,6 +129,7 @@ void HaltUs(uint32_t us) {
         Out8(kPICMasks[i], 0xFF);
     }
     const uint32_t priority = Read32(kAPICPriority);
+    const uint32_t timer = Read32(kAPICTimer);
     const uint32_t divisor = Read32(kAPICTimerDivisor);
     asm volatile("sidt %0; lidt %1" : "=m"(callersGates) : "m"(gates) : "memory");
     Write32(kAPICPriority, kHaltVector - 0x10);
@@ -136,7 +139,7 @@ void HaltUs(uint32_t us) {
     asm volatile("sti; hlt; cli" : : : "memory");
     Write32(kAPICTimerCount, 0);  // an NMI may have ended the halt
     asm volatile("sti; nop; cli" : : : "memory");
-    Write32(kAPICTimer, kMasked);
+    Write32(kAPICTimer, timer);
     Write32(kAPICTimerDivisor, divisor);
     Write32(kAPICPriority, priority);
     asm volatile("lidt %0" : : "m"(callersGates) : "memory");

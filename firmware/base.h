@@ -159,7 +159,7 @@ bool WaitUntil(const Condition& done, uint32_t timeoutMs = kDeviceTimeoutMs) {
             haltUs = haltUs * 2 < kLongestHaltUs ? haltUs * 2 : kLongestHaltUs;
         }
     }
-    return false;
+    return done();  // the last halt may have been long on a busy host
 }
 
 // What makes the bytes of a table sum to zero, when its checksum is still zero.

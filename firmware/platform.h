@@ -30,6 +30,7 @@ inline constexpr uint32_t kAPICSoftwareEnabled = 0x100;  // there
 
 // The BIOS data area.
 inline constexpr uint32_t kBDASerialPorts = 0x400;
+inline constexpr uint32_t kBDAParallelPorts = 0x408;
 inline constexpr uint32_t kBDAExtendedSegment = 0x40E;
 inline constexpr uint32_t kBDAEquipment = 0x410;
 inline constexpr uint32_t kBDAMemoryKiB = 0x413;
@@ -56,6 +57,7 @@ enum ChipsetVersion : uint8_t {
 enum ExtCfgOffset : uint32_t {
     EXTCFG_PRESENT_CPUS = 0x40,  // a bit each
     EXTCFG_POSSIBLE_CPUS = 0x80,
+    EXTCFG_PARALLEL_PORTS = 0x2E0,  // 32 bytes for each from LPT2 on
     EXTCFG_HPET_ID = 0x320,
     EXTCFG_HPET_ADDRESS = 0x328,
     EXTCFG_FLOPPY_DRIVES = 0x3E0,
@@ -78,9 +80,15 @@ struct Processor {
     bool present;  // else it may be plugged in later
 };
 
+struct ParallelPort {
+    uint16_t base;  // 0: there is none
+    uint8_t irq;    // 255: none
+};
+
 struct Platform {
     uint8_t chipsetVersion;
     bool hasSerial[Count(kSerialPorts)];
+    ParallelPort parallel[3];
     bool hasFloppyController;
     List<Processor, 255> processors;  // by number
 };

@@ -69,9 +69,15 @@ constexpr uint8_t k24Hours = 0x02;    // the clock runs, in BCD, without interru
 constexpr uint16_t kSuperIOIndex = 0x2E;
 constexpr uint16_t kSuperIOData = 0x2F;
 constexpr uint8_t kSuperIOFunctions = 0x00;  // keeps only the bits of what exists
+constexpr uint8_t kSuperIOLPT1 = 0x1;
 constexpr uint8_t kSuperIOCOM1 = 0x2;
 constexpr uint8_t kSuperIOCOM2 = 0x4;
 constexpr uint8_t kSuperIOFloppy = 0x8;
+constexpr uint8_t kSuperIOPlaces = 0x01;
+constexpr uint8_t kSuperIOUsualPlaces = 0x10;
+constexpr uint8_t kSuperIOLPT1At3BC = 0x1;
+constexpr uint8_t kSuperIOParallel = 0x02;
+constexpr uint8_t kSuperIOBidirectionalWithIRQ7 = 0x88;
 
 // The local APIC's registers.
 constexpr uint32_t kAPICCommand = kLocalAPIC + 0x300;
@@ -135,10 +141,34 @@ void SetUpChipset() {
 
 // ---- The devices of every PC -------------------------------------------------------------------
 
+void WriteSuperIO(uint8_t index, uint8_t value) {
+    Out8(kSuperIOIndex, index);
+    Out8(kSuperIOData, value);
+}
+
+// LPT2 and LPT3 are placed by the machine's file: two flags, the IRQ, and at 8 the first port.
+void FindOtherParallelPorts() {
+    constexpr uint32_t kBytes = 32, kBase = 8, kPresentAndOn = 0x0101;
+    for (uint32_t i = 1; i < Count(platform.parallel); i++) {
+        const uint32_t place = EXTCFG_PARALLEL_PORTS + (i - 1) * kBytes;
+        if (const uint32_t state = ExtCfg_Read32(place); (state & 0xFFFF) == kPresentAndOn) {
+            platform.parallel[i] = {static_cast<uint16_t>(ExtCfg_Read32(place + kBase)),
+                                    static_cast<uint8_t>(state >> 16)};
+        }
+    }
+}
+
 void SetUpSuperIO() {
-    Out8(kSuperIOIndex, kSuperIOFunctions);
-    Out8(kSuperIOData, kSuperIOCOM1 | kSuperIOCOM2 | kSuperIOFloppy);
+    constexpr ParallelPort kLPT1 = {0x378, 7}, kLPT1BesideAnother = {0x3BC, 7};
+    FindOtherParallelPorts();
+    const bool isTaken = platform.parallel[1].base == kLPT1.base;
+    WriteSuperIO(kSuperIOPlaces, kSuperIOUsualPlaces | (isTaken ? kSuperIOLPT1At3BC : 0));
+    WriteSuperIO(kSuperIOParallel, kSuperIOBidirectionalWithIRQ7);
+    WriteSuperIO(kSuperIOFunctions, kSuperIOLPT1 | kSuperIOCOM1 | kSuperIOCOM2 | kSuperIOFloppy);
     const uint8_t functions = In8(kSuperIOData);
+    if (functions & kSuperIOLPT1) {
+        platform.parallel[0] = isTaken ? kLPT1BesideAnother : kLPT1;
+    }
     platform.hasSerial[0] = functions & kSuperIOCOM1;
     platform.hasSerial[1] = functions & kSuperIOCOM2;
     platform.hasFloppyController = functions & kSuperIOFloppy;
@@ -172,16 +202,23 @@ void StartClock() {
 // As INT 11h reports it.
 void DescribeEquipment() {
     constexpr uint16_t kFloppy = 0x1, kCoprocessor = 0x2, kMouse = 0x4, kText80Columns = 0x20;
-    constexpr int kMoreFloppiesShift = 6, kSerialPortsShift = 9;
+    constexpr int kMoreFloppiesShift = 6, kSerialPortsShift = 9, kParallelPortsShift = 14;
     uint16_t serialPorts = 0;
     for (size_t i = 0; i < Count(kSerialPorts); i++) {
         if (platform.hasSerial[i]) {
             Pointer<uint16_t>(kBDASerialPorts)[serialPorts++] = kSerialPorts[i];
         }
     }
+    uint16_t parallelPorts = 0;
+    for (const ParallelPort& port : platform.parallel) {
+        if (port.base != 0) {
+            Pointer<uint16_t>(kBDAParallelPorts)[parallelPorts++] = port.base;
+        }
+    }
     const uint32_t floppies = Drives_Count(DriveKind::Floppy);
     *Pointer<uint16_t>(kBDAEquipment) =
         kCoprocessor | kMouse | kText80Columns | serialPorts << kSerialPortsShift |
+        parallelPorts << kParallelPortsShift |
         (floppies == 0 ? 0 : kFloppy | (floppies - 1) << kMoreFloppiesShift);
 }
 

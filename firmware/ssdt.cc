@@ -166,8 +166,27 @@ void WriteSerialPorts(AMLWriter& aml) {
     }
 }
 
+void WriteParallelPorts(AMLWriter& aml) {
+    for (uint32_t i = 0; i < Count(platform.parallel); i++) {
+        const ParallelPort port = platform.parallel[i];
+        if (port.base != 0) {
+            aml.Device(AMLNumberedName('L', i), [&] {
+                aml.Name("_HID"), aml.EisaId("PNP0400");
+                aml.NameInteger("_UID", i + 1);
+                aml.Resources([&] {
+                    aml.Ports(port.base, 3);
+                    if (port.irq < 16) {
+                        aml.IRQ(port.irq);
+                    }
+                });
+            });
+        }
+    }
+}
+
 void WriteLegacyDevices(AMLWriter& aml) {
     WriteSerialPorts(aml);
+    WriteParallelPorts(aml);
     if (platform.hasFloppyController) {
         aml.Device("FDC0", [&] {
             aml.Name("_HID"), aml.EisaId("PNP0700");

@@ -16,10 +16,6 @@
 
 namespace {
 
-constexpr CfgEnumEntry kNetEndPoints[] = {{"server", SERIAL_NET_SERVER},
-                                          {"client", SERIAL_NET_CLIENT},
-                                          {"null", SERIAL_NET_NULL},
-                                          {nullptr, -1}};
 constexpr CfgEnumEntry kParallelBackingTypes[] = {
     {"device", PARALLEL_BACKING_DEVICE}, {"file", PARALLEL_BACKING_FILE}, {nullptr, -1}};
 
@@ -125,7 +121,8 @@ void GetSerialFields(Device*, SerialFields* fields) {
         info.tryNoRxLoss = port.Get(kTryNoRxLoss);
         info.pipeEndPoint =
             static_cast<SerialFields::PipeEnd>(port.Get(kPipeEndPoint, kSerialPipeEndPoints));
-        info.netEndPoint = static_cast<SerialFields::NetEnd>(port.Get(kNetEndPoint, kNetEndPoints));
+        info.netEndPoint =
+            static_cast<SerialFields::NetEnd>(port.Get(kNetEndPoint, kSerialNetEndPoints));
         info.vspcPath = port.GetText(kProxy);
         fields->perDevice.push_back(std::move(info));
     }
@@ -353,7 +350,7 @@ bool SIOZorad_SetSerialBackingInfo(const std::string& label, const SerialBacking
             port.Set(kPipeEndPoint, kSerialPipeEndPoints, backing.pipeEndPoint);
         } else if (backing.type == SERIAL_BACKING_NETWORK) {
             port.Unset(kPipeEndPoint);
-            port.Set(kNetEndPoint, kNetEndPoints, backing.netEndPoint);
+            port.Set(kNetEndPoint, kSerialNetEndPoints, backing.netEndPoint);
             port.SetText(kProxy, backing.netProxy);
         }
         return true;

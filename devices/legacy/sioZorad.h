@@ -24,11 +24,6 @@ enum SIOConnectionStatus : int32_t {
     SIO_NOT_CONNECTABLE = 3,
     SIO_BLOCKED_BY_POLICY = 4,
 };
-enum SerialNetEndPoint : int32_t {
-    SERIAL_NET_CLIENT = 0,
-    SERIAL_NET_SERVER = 1,
-    SERIAL_NET_NULL = 2
-};
 enum ParallelBackingType : int32_t { PARALLEL_BACKING_DEVICE = 0, PARALLEL_BACKING_FILE = 1 };
 inline constexpr int32_t kSIOConnect = 0;  // every other operation disconnects
 

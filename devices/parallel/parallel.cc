@@ -9,19 +9,16 @@
 #include <memory>
 #include <utility>
 
-#include "devices/legacy/sioZorad.h"
+#include "devices/legacy/portDevice.h"
 #include "devices/serial/serialBackend.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
-#include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
-#include "qev/main/device/device.h"
-#include "qev/main/device/led.h"
 #include "vmcore/intr/intr.h"
 #include "vmcore/ports/ioSpace.h"
 
@@ -56,12 +53,16 @@ constexpr char kHostPort[] = "/dev/parport0";
 // A port of the host's. Its kernel works it for us.
 class HostPort {
   public:
-    // An open descriptor that isn't one stays with the caller.
-    static std::unique_ptr<HostPort> Claim(Descriptor* fd) {
-        if (ioctl(fd->Get(), PPCLAIM) != 0) {
+    static bool IsOne(const Descriptor& fd) {
+        int mode = 0;
+        return fd && ioctl(fd.Get(), PPGETMODE, &mode) == 0;
+    }
+    // Null, with errno, when another driver has it.
+    static std::unique_ptr<HostPort> Claim(Descriptor fd) {
+        if (ioctl(fd.Get(), PPCLAIM) != 0) {
             return nullptr;
         }
-        return std::unique_ptr<HostPort>(new HostPort(std::move(*fd)));
+        return std::unique_ptr<HostPort>(new HostPort(std::move(fd)));
     }
     ~HostPort() { ioctl(fd_.Get(), PPRELEASE); }
 
@@ -89,8 +90,9 @@ class HostPort {
 }  // namespace
 
 // Guarded by the default device lock.
-struct ParallelPort : Device {
-    using Device::Device;
+struct ParallelPort : PortDevice {
+    using PortDevice::PortDevice;
+    bool SetOpen(bool open) override;
 
     uint8_t data = 0;
     uint8_t control = 0;
@@ -103,7 +105,6 @@ struct ParallelPort : Device {
     // At most one of them. Null while disconnected.
     std::unique_ptr<SerialBackend> printer;
     std::unique_ptr<HostPort> hostPort;
-    LED* const led = LED_Create(name, LED_PARALLEL, 0);
 };
 
 namespace {
@@ -133,6 +134,13 @@ uint8_t ReadRegister(const ParallelPort& port, uint16_t reg) {
             return port.control | CONTROL_UNUSED;
         default:
             return 0xFF;
+    }
+}
+
+void DriveLines(const ParallelPort& port) {
+    if (port.hostPort != nullptr) {
+        port.hostPort->WriteData(port.data);
+        port.hostPort->WriteControl(port.control);
     }
 }
 
@@ -185,9 +193,9 @@ void OnPrinterReady(void* data) {
     }
 }
 
-// ---- Connection, checkpoints, power ------------------------------------------------------------
+// ---- Connection and checkpoints ----------------------------------------------------------------
 
-bool Open(ParallelPort* port) {
+void Open(ParallelPort* port) {
     const char* const name = port->name.c_str();
     const bool isDevice = ConfigDB_GetString("device", "%s.fileType", name) == "device";
     const std::string path =
@@ -198,13 +206,14 @@ bool Open(ParallelPort* port) {
             "@&!*@*@(msg.parallel.noFileName)Parallel port %s: \"%s\" is no file for a guest's "
             "output.\n",
             name, path.c_str());
-        return false;
+        return;
     }
-    if (isDevice) {
-        Descriptor fd(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
-        port->hostPort = fd ? HostPort::Claim(&fd) : nullptr;
-    }
-    if (port->hostPort == nullptr && (!isDevice || File_Exists(path))) {
+    Descriptor fd(isDevice ? open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOCTTY | O_CLOEXEC) : -1);
+    if (HostPort::IsOne(fd)) {
+        port->hostPort = HostPort::Claim(std::move(fd));
+        DriveLines(*port);
+    } else if (!isDevice || File_Exists(path)) {
+        fd.Reset();  // some devices can only be opened once
         port->printer =
             SerialBackend::OpenOutput(port->name, path, port->lock, OnPrinterReady, port);
     }
@@ -213,26 +222,7 @@ bool Open(ParallelPort* port) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.parallel.openFailed)Parallel port %s: unable to open \"%s\": %s.\n", name,
             path.c_str(), Err_ErrnoToString(error));
-        return false;
     }
-    return true;
-}
-
-DeviceConnectResult Connect(Device* device, bool on) {
-    auto* const port = static_cast<ParallelPort*>(device);
-    bool isConnected = port->hostPort != nullptr || port->printer != nullptr;
-    if (!on) {
-        port->hostPort.reset();
-        port->printer.reset();
-        isConnected = false;
-    } else if (!isConnected) {
-        isConnected = Open(port);
-    }
-    const DeviceConnectResult result =
-        on == isConnected ? DEVICE_CONNECT_DONE : DEVICE_CONNECT_NOT_CONNECTABLE;
-    LED_SetEnabled(port->led, isConnected);
-    SIOZorad_ReportConnection(SIOPortKind::Parallel, port, on, result);
-    return result;
 }
 
 int32_t Checkpoint(CheckpointState* state, void* data) {
@@ -240,30 +230,26 @@ int32_t Checkpoint(CheckpointState* state, void* data) {
     Checkpoint_Uint8(state, "data", &port->data);
     Checkpoint_Uint8(state, "control", &port->control);
     port->control &= CONTROL_ALL;
+    DriveLines(*port);
     return CHECKPOINT_DONE;
 }
 
-void PowerOff(Device* device) {
-    auto* const port = static_cast<ParallelPort*>(device);
-    port->hostPort.reset();
-    port->printer.reset();
-    LED_Destroy(port->led);
-    Device_DefaultPowerOff(device);
-}
-
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .connect = Connect};
-// Older machines have a port whether it is configured or not.
-constexpr DeviceOps kUnconfiguredOps = {.powerOff = PowerOff};
 constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = Checkpoint};
 
 }  // namespace
 
+bool ParallelPort::SetOpen(bool open) {
+    if (!open) {
+        hostPort.reset();
+        printer.reset();
+    } else if (hostPort == nullptr && printer == nullptr) {
+        Open(this);
+    }
+    return hostPort != nullptr || printer != nullptr;
+}
+
 ParallelPort* Parallel_New(unsigned number) {
-    const bool configured = ConfigDB_GetBool(false, "parallel%u.present", number);
-    auto* const port = new ParallelPort(Str_AsprintfOrPanic("parallel%u", number),
-                                        configured ? &kDeviceOps : &kUnconfiguredOps);
-    port->lock = Device_GetDefaultLock();
-    port->checkpointOps = &kCheckpointOps;
+    auto* const port = new ParallelPort(SIOPortKind::Parallel, number, &kCheckpointOps);
     Device_Register(port);
     return port;
 }
@@ -298,7 +284,5 @@ void Parallel_DisablePort(ParallelPort* port) {
 void Parallel_Reset(ParallelPort* port) {
     port->data = 0;
     port->control = 0;
-    if (port->hostPort != nullptr) {
-        port->hostPort->WriteControl(0);
-    }
+    DriveLines(*port);
 }

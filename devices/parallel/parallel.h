@@ -2,10 +2,9 @@
 //
 // "parallelN.fileType" tells what "parallelN.fileName" names:
 //     "file"    a file to which the guest's output is appended
-//     "device"  (the default) a parallel port of the host, such as /dev/parport0, whose registers
-//     the
-//               guest then works with; or what else takes bytes, such as /dev/lp0. Without a name
-//               the first port is taken.
+//     "device"  (the default) a parallel port of the host, such as /dev/parport0, with whose
+//               registers the guest then works, without interrupts; or what else takes bytes, such
+//               as /dev/lp0. Without a name the first port is taken.
 //
 // The calls are made with the default device lock held, or while no virtual CPU runs.
 #pragma once

@@ -5,12 +5,9 @@
 #include <algorithm>
 #include <array>
 
-#include "devices/legacy/sioZorad.h"
+#include "devices/legacy/portDevice.h"
 #include "devices/serial/serialBackend.h"
 #include "lib/config/configDB.h"
-#include "lib/string/str.h"
-#include "qev/main/device/device.h"
-#include "qev/main/device/led.h"
 #include "vmcore/intr/intr.h"
 #include "vmcore/ports/ioSpace.h"
 
@@ -90,8 +87,9 @@ struct UART {
 }  // namespace
 
 // Guarded by the default device lock.
-struct SerialPort : Device {
-    using Device::Device;
+struct SerialPort : PortDevice {
+    using PortDevice::PortDevice;
+    bool SetOpen(bool open) override;
 
     UART uart;
     const uint32_t owner = IOSpace_NewOwnerId();
@@ -104,7 +102,6 @@ struct SerialPort : Device {
     const bool flowControl = ConfigDB_GetBool(false, "%s.hardwareFlowControl", name.c_str());
 
     std::unique_ptr<SerialBackend> backend;  // null while disconnected
-    LED* const led = LED_Create(name, LED_SERIAL, 0);
 };
 
 namespace {
@@ -312,22 +309,7 @@ uint32_t Access(void* data, uint16_t address, uint32_t, uint32_t, uint32_t direc
     return 1;
 }
 
-// ---- Connection, checkpoints, power ------------------------------------------------------------
-
-DeviceConnectResult Connect(Device* device, bool on) {
-    auto* const port = static_cast<SerialPort*>(device);
-    if (!on) {
-        port->backend.reset();
-    } else if (port->backend == nullptr) {
-        port->backend = SerialBackend::Open(port->name, port->lock, OnBackendReady, port);
-    }
-    const DeviceConnectResult result =
-        on == (port->backend != nullptr) ? DEVICE_CONNECT_DONE : DEVICE_CONNECT_NOT_CONNECTABLE;
-    LED_SetEnabled(port->led, port->backend != nullptr);
-    Update(port);
-    SIOZorad_ReportConnection(SIOPortKind::Serial, port, on, result);
-    return result;
-}
+// ---- Checkpoints ------------------------------------------------------------------------------
 
 int32_t Checkpoint(CheckpointState* state, void* data) {
     auto* const port = static_cast<SerialPort*>(static_cast<Device*>(data));
@@ -352,26 +334,22 @@ int32_t Checkpoint(CheckpointState* state, void* data) {
     return CHECKPOINT_DONE;
 }
 
-void PowerOff(Device* device) {
-    auto* const port = static_cast<SerialPort*>(device);
-    port->backend.reset();
-    LED_Destroy(port->led);
-    Device_DefaultPowerOff(device);
-}
-
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .connect = Connect};
-// Older machines have two ports whether they are configured or not.
-constexpr DeviceOps kUnconfiguredOps = {.powerOff = PowerOff};
 constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = Checkpoint};
 
 }  // namespace
 
+bool SerialPort::SetOpen(bool open) {
+    if (!open) {
+        backend.reset();
+    } else if (backend == nullptr) {
+        backend = SerialBackend::Open(name, lock, OnBackendReady, this);
+    }
+    Update(this);
+    return backend != nullptr;
+}
+
 SerialPort* Serial_New(unsigned number) {
-    const bool configured = ConfigDB_GetBool(false, "serial%u.present", number);
-    auto* const port = new SerialPort(Str_AsprintfOrPanic("serial%u", number),
-                                      configured ? &kDeviceOps : &kUnconfiguredOps);
-    port->lock = Device_GetDefaultLock();
-    port->checkpointOps = &kCheckpointOps;
+    auto* const port = new SerialPort(SIOPortKind::Serial, number, &kCheckpointOps);
     Device_Register(port);
     return port;
 }

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
+#include <sys/epoll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -24,6 +25,7 @@ namespace {
 
 constexpr size_t kCongestion = 4096;
 constexpr size_t kMostWaiting = kCongestion + 64;  // a driver fills the FIFO without looking again
+constexpr int64_t kTimerUs = 1'000'000;
 constexpr int kOpenFlags = O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
 constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 constexpr mode_t kPrivate = 0600;  // the port may be a console
@@ -36,20 +38,21 @@ bool Connect(const Descriptor& fd, const sockaddr_un& address) {
     return connect(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
 }
 
-// A name may stand for several addresses, at only one of which the peer listens.
-bool ConnectSoon(const Descriptor& fd, const addrinfo& address) {
-    constexpr int kTimeoutMs = 3000;
-    if (connect(fd.Get(), address.ai_addr, address.ai_addrlen) == 0) {
-        return true;
+// Typed characters go at once, and a host that has vanished doesn't keep the port for ever.
+void PrepareTCP(const Descriptor& fd) {
+    constexpr struct {
+        int level, name, value;
+    } kOptions[] = {
+        {IPPROTO_TCP, TCP_NODELAY, 1},
+        {SOL_SOCKET, SO_KEEPALIVE, 1},
+        {IPPROTO_TCP, TCP_KEEPIDLE, 60},
+        {IPPROTO_TCP, TCP_KEEPINTVL, 10},
+        {IPPROTO_TCP, TCP_KEEPCNT, 6},
+        {IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000},  // ms, for output that isn't confirmed
+    };
+    for (const auto& option : kOptions) {
+        setsockopt(fd.Get(), option.level, option.name, &option.value, sizeof option.value);
     }
-    if (errno != EINPROGRESS || !FdUtil_WaitWritable(fd.Get(), kTimeoutMs)) {
-        return false;
-    }
-    int error = 0;
-    socklen_t length = sizeof error;
-    getsockopt(fd.Get(), SOL_SOCKET, SO_ERROR, &error, &length);
-    errno = error;
-    return error == 0;
 }
 
 // That of a process that has died. Anything else stays, and binding fails.
@@ -73,7 +76,8 @@ SerialBackend::SerialBackend(std::string portName, MXUserRecLock* lock, NotifyFn
       data_(data),
       readWatch_{OnReadable, PollFlagRead},
       writeWatch_{OnWritable, PollFlagWrite},
-      listenWatch_{OnConnection, PollFlagRead} {}
+      listenWatch_{OnConnection, PollFlagRead},
+      departureWatch_{OnDeparture, PollFlagRead} {}
 
 std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, MXUserRecLock* lock,
                                                    NotifyFn notify, void* data) {
@@ -104,10 +108,18 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
             name, path.c_str());
         return nullptr;
     }
-    const bool isClient =
-        CfgView_GetEnum(ConfigDB_GetCfgView(),
-                        portName + (isNetwork ? ".network.endPoint" : ".pipe.endPoint"),
-                        kSerialPipeEndPoints) == SERIAL_PIPE_CLIENT;
+    if (isNetwork && !ConfigDB_GetString("", "%s.vspc", name).value_or("").empty()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.serial.noProxy)Serial port %s: there is no support for proxies "
+            "(\"%s.vspc\").\n",
+            name, name);
+        return nullptr;
+    }
+    CfgView* const view = ConfigDB_GetCfgView();
+    const bool isClient = isNetwork ? CfgView_GetEnum(view, portName + ".network.endPoint",
+                                                      kSerialNetEndPoints) == SERIAL_NET_CLIENT
+                                    : CfgView_GetEnum(view, portName + ".pipe.endPoint",
+                                                      kSerialPipeEndPoints) == SERIAL_PIPE_CLIENT;
     std::unique_ptr<SerialBackend> backend(new SerialBackend(portName, lock, notify, data));
     const bool opened = type->value == SERIAL_BACKING_FILE   ? backend->OpenFile(path)
                         : isNetwork                          ? backend->OpenNetwork(path, isClient)
@@ -129,6 +141,7 @@ std::unique_ptr<SerialBackend> SerialBackend::OpenOutput(const std::string& port
                                                          MXUserRecLock* lock, NotifyFn notify,
                                                          void* data) {
     std::unique_ptr<SerialBackend> backend(new SerialBackend(portName, lock, notify, data));
+    backend->isPrinter_ = true;
     return backend->OpenFile(path) ? std::move(backend) : nullptr;
 }
 
@@ -193,6 +206,7 @@ bool SerialBackend::Listen(Descriptor socket, const sockaddr* address, socklen_t
 }
 
 bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
+    constexpr int kTimeoutMs = 3000;  // a name may stand for several addresses
     constexpr std::string_view kScheme = "tcp://";
     const std::string address = uri.substr(uri.starts_with(kScheme) ? kScheme.size() : 0);
     const size_t colon = address.rfind(':');
@@ -213,19 +227,19 @@ bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
     }
     const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> guard(list, freeaddrinfo);
     isSocket_ = true;
-    const int on = 1;
     for (const addrinfo* it = list; it != nullptr; it = it->ai_next) {
         Descriptor socket(::socket(it->ai_family, SOCK_STREAM | kSocketFlags, 0));
         if (!socket) {
             continue;
         }
         if (!isClient) {
+            const int on = 1;
             setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
             if (Listen(std::move(socket), it->ai_addr, it->ai_addrlen)) {
                 return true;
             }
-        } else if (ConnectSoon(socket, *it)) {
-            setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        } else if (FdUtil_Connect(socket.Get(), it->ai_addr, it->ai_addrlen, kTimeoutMs)) {
+            PrepareTCP(socket);
             peer_ = std::move(socket);
             hasInput_ = true;
             return true;
@@ -239,6 +253,7 @@ SerialBackend::~SerialBackend() {
     DropPeer();
     earlierPeer_.Reset();
     SetWatch(&listenWatch_, listener_, false);
+    SetTimer(false);
     if (!listenerPath_.empty()) {
         unlink(listenerPath_.c_str());
     }
@@ -247,10 +262,11 @@ SerialBackend::~SerialBackend() {
 void SerialBackend::DropPeer() {
     SetWatch(&readWatch_, peer_, false);
     SetWatch(&writeWatch_, peer_, false);
+    SetWatch(&departureWatch_, departure_, false);
     terminal_.reset();
     peer_.Reset();
-    hasInput_ = false;
-    peerLeft_ = false;
+    departure_.Reset();
+    hasInput_ = hasLeft_ = isIgnored_ = isStalled_ = false;
     waiting_.clear();
 }
 
@@ -264,10 +280,13 @@ void SerialBackend::Send(uint8_t byte) {
     if (!writeWatch_.active) {
         Flush();
         UpdateWatches();
+    } else if (waiting_.size() == kCongestion) {
+        UpdateWatches();
     }
 }
 
-bool SerialBackend::IsCongested() const { return waiting_.size() >= kCongestion; }
+bool SerialBackend::IsFull() const { return waiting_.size() >= kCongestion; }
+bool SerialBackend::IsCongested() const { return IsFull() && !isStalled_; }
 
 void SerialBackend::Flush() {
     if (waiting_.empty()) {
@@ -279,9 +298,10 @@ void SerialBackend::Flush() {
     const int error = errno;
     if (written >= 0) {
         waiting_.erase(waiting_.begin(), waiting_.begin() + written);
+        peerHasRead_ = true;
+        isStalled_ = false;
     } else if (!IsTransient(error)) {
         waiting_.clear();
-        peerLeft_ = true;
         if (!isSocket_) {
             LogThrottled(&failedWrites_, "SERIAL: %s: output is lost: %s\n", name_.c_str(),
                          Err_ErrnoToString(error));
@@ -300,6 +320,7 @@ size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
     }
     const ssize_t length = read(InputPeer().Get(), buffer.data(), buffer.size());
     if (length > 0) {
+        guestHasRead_ = true;
         return static_cast<size_t>(length);
     }
     if (length == 0 || !IsTransient(errno)) {
@@ -310,7 +331,7 @@ size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
         if (earlierPeer_) {
             earlierPeer_.Reset();
         } else {
-            hasInput_ = false;  // if only its sending side is shut, it gets output until the next
+            hasInput_ = hasLeft_ = false;  // it may still take output, until the next one comes
         }
         UpdateWatches();
     }
@@ -333,10 +354,24 @@ void SerialBackend::SetWatch(Watch* watch, const Descriptor& fd, bool active) {
     watch->active = active;
 }
 
+void SerialBackend::SetTimer(bool active) {
+    if (timerActive_ == active) {
+        return;
+    }
+    if (active) {
+        Poll_CallbackRTime(OnTimer, this, kTimerUs, false, lock_);
+    } else {
+        Poll_CallbackRemoveRTime(OnTimer, this, false);
+    }
+    timerActive_ = active;
+}
+
 void SerialBackend::UpdateWatches() {
     SetWatch(&readWatch_, InputPeer(), (hasInput_ || earlierPeer_) && wantsInput_);
     SetWatch(&writeWatch_, peer_, !waiting_.empty());
-    SetWatch(&listenWatch_, listener_, listener_ && (!hasInput_ || peerLeft_));
+    SetWatch(&listenWatch_, listener_, listener_ && (!hasInput_ || isIgnored_));
+    SetWatch(&departureWatch_, departure_, bool{departure_});
+    SetTimer((IsCongested() && !isPrinter_) || (hasLeft_ && !isIgnored_));
 }
 
 void SerialBackend::OnReadable(void* backend) {
@@ -357,13 +392,46 @@ void SerialBackend::OnConnection(void* backend) {
     if (!peer) {
         return;
     }
-    // A guest that doesn't read mustn't keep the next peer out, nor lose what the last one sent.
-    if (self->hasInput_ && !self->earlierPeer_) {
+    if (self->isIgnored_ && !self->earlierPeer_) {
         self->earlierPeer_ = std::move(self->peer_);
     }
     self->DropPeer();
+    if (self->listenerPath_.empty()) {
+        PrepareTCP(peer);
+    }
+    // The poll loop only tells of a peer's end where input is wanted. This always does.
+    self->departure_.Reset(epoll_create1(EPOLL_CLOEXEC));
+    epoll_event event = {.events = EPOLLRDHUP, .data = {}};
+    epoll_ctl(self->departure_.Get(), EPOLL_CTL_ADD, peer.Get(), &event);
     self->peer_ = std::move(peer);
     self->hasInput_ = true;
+    self->UpdateWatches();
+    self->notify_(self->data_);
+}
+
+// The peer sends no more. The next one waits until the guest has read everything, but not for a
+// guest that doesn't read.
+void SerialBackend::OnDeparture(void* backend) {
+    auto* const self = static_cast<SerialBackend*>(backend);
+    epoll_event event;
+    if (!self->departure_ || epoll_wait(self->departure_.Get(), &event, 1, 0) != 1) {
+        return;
+    }
+    self->SetWatch(&self->departureWatch_, self->departure_, false);
+    self->departure_.Reset();
+    uint8_t next;
+    self->hasInput_ = self->hasInput_ && recv(self->peer_.Get(), &next, 1, MSG_PEEK) > 0;
+    self->hasLeft_ = self->hasInput_;
+    self->UpdateWatches();
+}
+
+void SerialBackend::OnTimer(void* backend) {
+    auto* const self = static_cast<SerialBackend*>(backend);
+    self->timerActive_ = false;
+    const bool peerHasRead = std::exchange(self->peerHasRead_, false);
+    const bool guestHasRead = std::exchange(self->guestHasRead_, false);
+    self->isStalled_ = self->IsFull() && !self->isPrinter_ && !peerHasRead;
+    self->isIgnored_ = self->hasLeft_ && !guestHasRead;
     self->UpdateWatches();
     self->notify_(self->data_);
 }

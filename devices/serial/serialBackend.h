@@ -6,12 +6,17 @@
 //               when "serialN.pipe.endPoint" is "client". Without a peer output is dropped.
 //     "network" a TCP port, "HOST:PORT" or "tcp://HOST:PORT", at which a peer is served as at a
 //               socket. Without a host only peers on this one are. The port connects there when
-//               "serialN.network.endPoint" is "client".
+//               "serialN.network.endPoint" is "client". Proxies ("serialN.vspc") are refused.
 //     "device"  a terminal (the default), raw while the port is connected. With "/dev/tty" the
 //               person who started the machine types into the guest, control characters included.
 //
-// Nothing here waits for the peer, but a connection to the network for 3 seconds at most. All calls
-// are made with the port's lock held, and so are the callbacks, on the main thread.
+// A peer that reads slowly holds the guest back. One that reads nothing at all for a second or two
+// doesn't, since a system that writes to its console waits with interrupts off: what the guest
+// sends is lost until the peer reads again.
+//
+// Nothing here waits for the peer, but a connection to an address of the network may take 3
+// seconds, and the host as long as it likes to look its name up. All calls are made with the port's
+// lock held, and so are the callbacks, on the main thread.
 #pragma once
 
 #include <sys/socket.h>
@@ -54,6 +59,16 @@ inline constexpr CfgEnumEntry kSerialPipeEndPoints[] = {{"server", SERIAL_PIPE_S
                                                         {"null", SERIAL_PIPE_NULL},
                                                         {nullptr, -1}};
 
+enum SerialNetEndPoint : int32_t {
+    SERIAL_NET_CLIENT = 0,
+    SERIAL_NET_SERVER = 1,
+    SERIAL_NET_NULL = 2,  // as a server
+};
+inline constexpr CfgEnumEntry kSerialNetEndPoints[] = {{"server", SERIAL_NET_SERVER},
+                                                       {"client", SERIAL_NET_CLIENT},
+                                                       {"null", SERIAL_NET_NULL},
+                                                       {nullptr, -1}};
+
 class SerialBackend {
   public:
     // Called when bytes can be received while they are wanted, and when congestion has ended.
@@ -62,7 +77,8 @@ class SerialBackend {
     // Null, with a pending message, when the port's settings lead nowhere.
     static std::unique_ptr<SerialBackend> Open(const std::string& portName, MXUserRecLock* lock,
                                                NotifyFn notify, void* data);
-    // A file or a device that only takes bytes, such as a printer. Null, with errno.
+    // A file or a device that only takes bytes, such as a printer, for which the guest waits as
+    // long as it takes. Null, with errno.
     static std::unique_ptr<SerialBackend> OpenOutput(const std::string& portName,
                                                      const std::string& path, MXUserRecLock* lock,
                                                      NotifyFn notify, void* data);
@@ -91,14 +107,18 @@ class SerialBackend {
     bool OpenNetwork(const std::string& uri, bool isClient);
     bool Listen(Descriptor socket, const sockaddr* address, socklen_t length);
 
+    bool IsFull() const;
     void Flush();
     const Descriptor& InputPeer() const { return earlierPeer_ ? earlierPeer_ : peer_; }
     void DropPeer();
     void SetWatch(Watch* watch, const Descriptor& fd, bool active);
+    void SetTimer(bool active);
     void UpdateWatches();
     static void OnReadable(void* backend);
     static void OnWritable(void* backend);
     static void OnConnection(void* backend);
+    static void OnDeparture(void* backend);
+    static void OnTimer(void* backend);
 
     const std::string name_;
     MXUserRecLock* const lock_;
@@ -107,11 +127,19 @@ class SerialBackend {
 
     Descriptor peer_;
     bool isSocket_ = false;
-    bool hasInput_ = false;  // the peer may still send something, or has before it left
-    bool peerLeft_ = false;
-    Descriptor earlierPeer_;  // has left, but the guest hasn't read all of its input yet
+    bool hasInput_ = false;   // the peer may still send something, or has before it left
+    Descriptor departure_;    // an epoll instance, readable when the peer sends no more
+    bool hasLeft_ = false;    // with input that the guest hasn't read
+    bool isIgnored_ = false;  // the guest doesn't read it, so the next peer need not wait
+    Descriptor earlierPeer_;  // was ignored; its input comes first
     bool wantsInput_ = false;
     std::vector<uint8_t> waiting_;
+    bool isPrinter_ = false;
+    bool isStalled_ = false;  // the peer takes nothing, so the guest doesn't wait for it
+    // Since the timer last ran.
+    bool guestHasRead_ = false;
+    bool peerHasRead_ = false;
+    bool timerActive_ = false;
     uint32_t failedWrites_ = 0;
     std::unique_ptr<RawTerminal> terminal_;
 
@@ -121,4 +149,5 @@ class SerialBackend {
     Watch readWatch_;
     Watch writeWatch_;
     Watch listenWatch_;
+    Watch departureWatch_;
 };

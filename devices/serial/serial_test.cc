@@ -228,6 +228,7 @@ TEST_F(Serial, RefusesWhatItCannotOpen) {
         {"thinprint", "x", "msg.serial.badFileType"},
         {"network", "nowhere", "msg.serial.openFailed"},
         {"network", "127.0.0.1:name", "msg.serial.openFailed"},
+        {"network", "127.0.0.1:0\"\nserial0.vspc = \"proxy", "msg.serial.noProxy"},
         {"typo", path_, "msg.serial.badFileType"},
         {"file", "", "msg.serial.noFileName"},
         {"file", path_ + "/below", "msg.serial.openFailed"},
@@ -299,8 +300,9 @@ TEST_F(Serial, LetsThePeersOfAGuestThatDoesNotReadFollowEachOther) {
     const std::string longerThanFIFO(100, 'f');
     for (int i = 0; i < 2; i++) {
         const Descriptor peer = OpenSocket(connect);
-        Send("?");  // to the peer before, if it were still there
-        RunPollLoop();
+        for (int pass = 0; pass < 4; pass++) {  // until the peer before has been ignored for long
+            RunPollLoop();
+        }
         WriteTo(peer, longerThanFIFO);
         RunPollLoop();
         Send("prompt");
@@ -327,6 +329,21 @@ TEST_F(Serial, HoldsTheGuestBackForASlowPeer) {
     EXPECT_EQ(LineCount(kLine), 1u);
     received += ReadFrom(peer, sent.size() - received.size());
     EXPECT_EQ(received, sent);
+
+    // A peer that reads nothing only does so for a while.
+    while (In(LSR, 1) == 0x60) {
+        Send("x");
+    }
+    RunPollLoop();
+    RunPollLoop();
+    EXPECT_EQ(In(LSR, 1), 0x60u);
+    EXPECT_EQ(LineCount(kLine), 1u);
+    Send(std::string(5000, 'l'));
+    while (!ReadFrom(peer, 1 << 20).empty()) {
+        RunPollLoop();
+    }
+    Send("on again");
+    EXPECT_EQ(ReadFrom(peer, 8), "on again");
 }
 
 TEST_F(Serial, TerminalIsRawWhileConnected) {

@@ -26,6 +26,7 @@
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/page.h"
 #include "lib/raster/rasterConv.h"
 #include "lib/user/msg.h"
@@ -50,6 +51,7 @@ constexpr uint32_t kMaxGraphicsMemoryKB3GB = 0x300000;
 
 std::unique_ptr<MXUserSemaphore> syncDone;
 std::atomic<bool> isSyncDue = false;
+uint64_t syncBeginNs;
 
 SVGAShared* Shared() { return svgaUser.shared; }
 
@@ -514,14 +516,23 @@ void SVGA_CheckpointSyncWait() {
     }
 }
 
-void SVGACheckpoint_BeginSync() { isSyncDue = true; }
+void SVGACheckpoint_BeginSync() {
+    isSyncDue = true;
+    syncBeginNs = Hostinfo_MonotonicTimeNS();
+}
 bool SVGACheckpoint_IsSyncDue() { return isSyncDue; }
+
+// Older adapters can't go on with a command buffer that was partly done. So that they can take the
+// machine over, its end is awaited, if it comes soon.
+static bool CanPause() {
+    constexpr uint64_t kLongestWaitNs = 3'000'000'000;
+    return SVGAFifo_CanPause() || Hostinfo_MonotonicTimeNS() - syncBeginNs > kLongestWaitNs;
+}
 
 void SVGACheckpoint_Sync() {
     const CheckpointMode mode = Checkpoint_GetMode();
     SVGAShared* const svga = Shared();
-    if (!isSyncDue || svga->requests != 0 || !SVGAFifo_CanPause() ||
-        !SVGAScreen_CheckpointWait(mode)) {
+    if (!isSyncDue || svga->requests != 0 || !CanPause() || !SVGAScreen_CheckpointWait(mode)) {
         return;
     }
     if (mode == CHECKPOINT_MODE_STUNNING) {

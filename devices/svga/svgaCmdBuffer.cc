@@ -10,6 +10,7 @@
 #include "devices/svga/svgaDXContext.h"
 #include "devices/svga/svgaFence.h"
 #include "devices/svga/svgaFifo.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaMob.h"
 #include "lib/panic/panic.h"
 #include "lib/svga/svga3dCaps.h"
@@ -194,11 +195,12 @@ std::optional<Reached> RunFromMob(const SVGACBHeader& header) {
 }
 
 // The commands from `offset` on run later, unless the guest has asked to end the buffer there: then
-// false.
+// false. A command that has been begun isn't left undone.
 bool PutOff(const Buffer& buffer, uint32_t offset) {
     SVGAShared* const svga = svgaUser.shared;
     const MXLockScope lock(&svga->commandBufferLock);
-    if (svga->contexts[buffer.context].preempt != 0) {
+    if (svga->contexts[buffer.context].preempt != 0 &&
+        !SVGALongCommand_IsUnfinished(SVGAFence_GetQueue())) {
         return false;
     }
     WriteHeader(buffer, offsetof(SVGACBHeader, offset), offset);
@@ -240,7 +242,10 @@ void Run(const Buffer& buffer) {
 
 }  // namespace
 
-void SVGACB_Reset() { isPutBack = {}; }
+void SVGACB_Reset() {
+    isPutBack = {};
+    SVGALongCommand_Reset();
+}
 void SVGACB_Restored() { isPutBack.fill(true); }
 
 uint32_t SVGACB_GetDXContext() { return currentDXContext; }

@@ -5,6 +5,7 @@
 
 #include "devices/svga/svga3d.h"
 #include "devices/svga/svgaFifo.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "lib/panic/panic.h"
 #include "lib/svga/svga3dCaps.h"
 #include "lib/svga/svga3dSize.h"
@@ -220,5 +221,10 @@ SVGACmdStatus SVGACmdReader_Run(const SVGACmdEntry& entry, uint32_t id,
     const SVGACmdRow& row = *entry.row;
     const std::span<const uint32_t> body = words.subspan(id >= kSVGAFirstCommand3D ? 1 : 0);
     const bool fits = row.isExact ? body.size() == row.fixedWords : body.size() >= row.fixedWords;
-    return row.run != nullptr && fits ? row.run({id, body}) : SVGACmdStatus::Refused;
+    const SVGACmdStatus status =
+        row.run != nullptr && fits ? row.run({id, body}) : SVGACmdStatus::Refused;
+    if (status != SVGACmdStatus::Retry) {
+        SVGALongCommand_Ended();
+    }
+    return status;
 }

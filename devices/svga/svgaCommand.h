@@ -31,7 +31,9 @@
 enum class SVGACmdStatus : uint8_t {
     Done,
     Refused,  // the FIFO goes on with the next command; a command buffer ends with an error
-    Retry,    // the same command is to be run again later: nothing has been done
+    // The same command is to be run again later: nothing has been done, or a part of it
+    // (svgaLongCommand.h).
+    Retry,
 };
 constexpr SVGACmdStatus SVGACmd_DoneIf(bool isDone) {
     return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused;

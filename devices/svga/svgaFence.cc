@@ -268,6 +268,7 @@ void SVGAFence_Init() {
 }
 
 void SVGAFence_SelectQueue(SVGAFenceQueue queue) { fences.current = queue; }
+SVGAFenceQueue SVGAFence_GetQueue() { return fences.current; }
 
 // ---- What the guest waits for ------------------------------------------------------------------
 

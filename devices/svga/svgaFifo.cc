@@ -13,6 +13,7 @@
 #include "devices/svga/svgaCmdReader.h"
 #include "devices/svga/svgaConfig.h"
 #include "devices/svga/svgaFence.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaScreen.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
@@ -419,6 +420,7 @@ bool SVGAFifo_Checkpoint(CheckpointState* state) {
     if (!MoveCommand(state)) {
         return false;
     }
+    SVGALongCommand_Checkpoint(state);
     if (svgaUser.fifoExtended) {
         if (!Checkpoint_Uint32(state, "fifoCapabilities", &svgaUser.fifoCaps) && !saving) {
             svgaUser.fifoCaps = Read(SVGA_FIFO_CAPABILITIES);

@@ -14,6 +14,7 @@
 #include "devices/svga/svgaMob.h"
 #include "devices/svga/svgaShared.h"
 #include "devices/svga/svgaTransfer.h"
+#include "lib/svga/svga3dSize.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/swb/renderMain.h"
@@ -59,10 +60,30 @@ uint32_t CountHostLevels(const SVGASurface& surface) {
                                                       : surface.numMipLevels;
 }
 
-uint32_t GetRealizedBytes(const SVGASurface& surface) {
-    return SVGA3dSurface_GetSizeForFlags(surface.format, surface.flags, surface.extent,
-                                         CountHostLevels(surface), surface.arraySize,
-                                         surface.multisampleCount);
+// Renderers begin each row of blocks on a boundary, and keep some rows at least: an image of one
+// pixel's width takes many times its size.
+uint64_t GetPaddedBytes(const SVGASurface& surface) {
+    constexpr uint64_t kRowBytes = 64;
+    constexpr uint64_t kRows = 4;
+    const auto align = [](uint64_t size, uint64_t unit) { return (size + unit - 1) / unit * unit; };
+    const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(surface.format);
+    uint64_t bytes = 0;
+    for (uint32_t level = 0; level < CountHostLevels(surface); level++) {
+        const auto size = [=](uint32_t extent) { return std::max(extent >> level, 1u); };
+        const uint64_t row =
+            uint64_t{SVGA3dSize_CeilDivide(size(surface.extent.width), info.block.width)} *
+            info.bytesPerBlock;
+        const uint32_t rows = SVGA3dSize_CeilDivide(size(surface.extent.height), info.block.height);
+        bytes += align(row, kRowBytes) * align(rows, kRows) * size(surface.extent.depth);
+    }
+    return bytes * surface.arraySize * surface.NumSamples();
+}
+
+uint64_t GetRealizedBytes(const SVGASurface& surface) {
+    const uint64_t bytes = SVGA3dSurface_GetSizeForFlags(
+        surface.format, surface.flags, surface.extent, CountHostLevels(surface), surface.arraySize,
+        surface.multisampleCount);
+    return surface.format == SVGA3D_BUFFER ? bytes : std::max(bytes, GetPaddedBytes(surface));
 }
 
 uint32_t GetMobBytes(const SVGASurface& surface, uint32_t pitch) {
@@ -340,7 +361,7 @@ void SVGASurface_ReleaseHost(SVGASurface* surface) {
     SVGASurface_ForgetParked(GetRealizedBytes(*surface), SVGASurface_IsSimple(*surface));
 }
 
-void SVGASurface_ForgetParked(uint32_t hostBytes, bool isSimple) {
+void SVGASurface_ForgetParked(uint64_t hostBytes, bool isSimple) {
     surfaces.realizedBytes -= hostBytes;
     surfaces.numRealized--;
     surfaces.numRealizedSimple -= isSimple;

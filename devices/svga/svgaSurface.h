@@ -150,7 +150,7 @@ uint32_t SVGASurface_CountRealizedSimple();
 uint64_t SVGASurface_GetDefinedBytes();  // of active surfaces that aren't guest-backed
 
 // Bytes that the renderer holds for surfaces that svgaDiscard.cc keeps.
-void SVGASurface_ForgetParked(uint32_t hostBytes, bool isSimple);
+void SVGASurface_ForgetParked(uint64_t hostBytes, bool isSimple);
 
 // ---- Memory behind a surface -------------------------------------------------------------------
 

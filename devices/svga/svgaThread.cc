@@ -21,6 +21,7 @@
 #include "lib/thread/vthread.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksLocks.h"
+#include "mks/swb/renderMain.h"
 #include "mks/x11/mksX.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/monitorAction.h"
@@ -197,7 +198,8 @@ void RunPasses() {
             skipFifo = std::exchange(commands, 0) < kFewCommands;
         }
         Shared()->threadBusy = 0;
-        if (!SVGAThread_HasWork(skipFifo) || thread->exitRequested) {
+        // Commands that wait for a lost GPU are looked at now and then.
+        if (!SVGAThread_HasWork(skipFifo) || thread->exitRequested || renderMainIn.is3DAway) {
             return;
         }
     }

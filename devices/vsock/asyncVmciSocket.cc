@@ -176,9 +176,10 @@ void Serve(void* data) {
         return;
     }
     const bool ok = ServeSend(sock) && ServeReceive(sock);
-    // What has come is read before the owner hears of the end, if it reads at all.
-    const bool isDone = sock->hasEnded && sock->recvBuf == nullptr && sock->held.empty() &&
-                        sock->socket->restRead == sock->socket->rest.size();
+    // What has come is read before the owner hears of the end, if it reads at all. A peer that has
+    // said all can still wait for the answer.
+    const bool isDone = sock->hasEnded && sock->recvBuf == nullptr && sock->sends.empty() &&
+                        sock->held.empty() && sock->socket->restRead == sock->socket->rest.size();
     if (sock->state == AsyncSocketConnected && (!ok || isDone) && !sock->errorSeen) {
         AsyncSocketHandleError(sock, sock->osError == 0 || sock->osError == EPIPE
                                          ? ASOCKERR_REMOTE_DISCONNECT

@@ -87,25 +87,6 @@ Descriptor OpenSocket(const CnxConnectParams& params, const std::string& host, i
     return socket;
 }
 
-// Waits until the connection is established. 0 or an error number.
-int Connect(int fd, const addrinfo& address, int timeoutMs) {
-    if (connect(fd, address.ai_addr, address.ai_addrlen) == 0) {
-        return 0;
-    }
-    if (errno != EINPROGRESS) {
-        return errno;
-    }
-    const int waitError = FdUtil_WaitWritable(fd, timeoutMs) ? 0 : errno;
-    if (waitError == ETIMEDOUT) {
-        return ETIMEDOUT;
-    }
-    int error = 0;
-    socklen_t size = sizeof error;
-    return getsockopt(fd, SOL_SOCKET, SO_ERROR, &error, &size) != 0 ? errno
-           : error != 0                                             ? error
-                                                                    : waitError;
-}
-
 void AcceptTCP(CnxConnection* listener, const CnxReceiver& receiver) {
     sockaddr_in address = {};
     socklen_t size = sizeof address;
@@ -144,7 +125,8 @@ bool CnxOpenTCPSocket(CnxConnection* connection, const CnxConnectParams& params,
             if (!socket) {
                 continue;
             }
-            if (const int error = Connect(socket.Get(), *address, timeoutMs)) {
+            if (!FdUtil_Connect(socket.Get(), address->ai_addr, address->ai_addrlen, timeoutMs)) {
+                const int error = errno;
                 Log("%s: Cannot connect to server %s:%d: %s\n", __func__, host.c_str(), port,
                     Err_ErrnoToString(error));
                 continue;

@@ -127,9 +127,11 @@ DiskLibError DiskLinkOpen(const std::string& path, uint32_t openFlags,
 }
 
 DiskLibError DiskLinkClose(std::unique_ptr<DiskLink> link) {
-    DiskLibError result = link->openFlags & OPEN_RDONLY
-                              ? DISKLIB_SUCCESS
-                              : Descriptor_Write(&link->descriptor, link->extents);
+    // Also tells of writes that the host accepted and then lost.
+    DiskLibError result = link->numWrites != 0 ? DiskLinkSync(link.get()) : DISKLIB_SUCCESS;
+    if (!(link->openFlags & OPEN_RDONLY)) {
+        result = DiskLib_FirstError(result, Descriptor_Write(&link->descriptor, link->extents));
+    }
     for (std::unique_ptr<DiskExtent>& extent : link->extents) {
         result = DiskLib_FirstError(DiskExtent_Close(std::move(extent)), result);
     }

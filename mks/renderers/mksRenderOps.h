@@ -43,8 +43,19 @@ void MKSRenderOpsIDPool_Free(MKSRenderOpsIDPool* pool, uint32_t id);
 
 inline constexpr uint32_t MKS_MAX_SURFACES = 64153;
 
+// How far a draw has come that takes long: see "Long draws" below.
+struct MKSRenderDrawProgress {
+    bool isUnfinished = false;
+    uint32_t range = 0;  // of a legacy draw
+    uint32_t instance = 0;
+    uint32_t vertex = 0;     // of the instance; an index if the draw has any
+    uint32_t primitive = 0;  // of the instance
+};
+
 struct MKSRenderOps {
     MKSRenderOpsTable active = {};  // callers use this one
+
+    MKSRenderDrawProgress* drawProgress = nullptr;  // of a caller who goes on with long draws
 
     struct {
         uint64_t numRetired = 0;  // since power-on
@@ -109,6 +120,30 @@ struct MKSRenderFenceStatus {
     uint64_t lastPassed;
 };
 MKSRenderFenceStatus MKSRenderOps_PollFences(uint64_t fence);  // never waits
+
+// ---- Long draws -------------------------------------------------------------------------------
+//
+// With one command a guest can ask for more than its host draws in hours, above all a host without
+// a GPU. A caller who can come back has such draws stop after a while:
+//
+//     MKSRenderDrawProgress progress;  // of a new draw
+//     do {
+//         const MKSLockScope lock;
+//         const MKSRenderLongDraw scope(&progress);
+//         mksRenderOps.active.DXDraw(...);  // the same each time
+//     } while (progress.isUnfinished);      // others have their turn here
+//
+// For all others a draw goes on to its end.
+
+class [[nodiscard]] MKSRenderLongDraw {
+  public:
+    explicit MKSRenderLongDraw(MKSRenderDrawProgress* progress) {
+        mksRenderOps.drawProgress = progress;
+    }
+    ~MKSRenderLongDraw() { mksRenderOps.drawProgress = nullptr; }
+    MKSRenderLongDraw(const MKSRenderLongDraw&) = delete;
+    MKSRenderLongDraw& operator=(const MKSRenderLongDraw&) = delete;
+};
 
 // ---- The guest's surface flags ----------------------------------------------------------------
 //

@@ -5,6 +5,8 @@
 #include <atomic>
 #include <cstdio>
 #include <string>
+#include <tuple>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
@@ -38,6 +40,9 @@ namespace {
 constexpr uint32_t kMaxTextureSize = 32768;      // that render operations can address
 constexpr uint32_t kRequiredTextureSize = 8192;  // of the full renderer
 constexpr int64_t kRetryUs = 100;
+// How long to wait for what the host has lost: twice as long each time.
+constexpr int64_t kFirstHostRetryUs = 1'000'000;
+constexpr int64_t kLastHostRetryUs = 64'000'000;
 
 struct Renderer {
     const char* name;
@@ -84,6 +89,8 @@ struct Registry {
     bool prefersVideo = false;
     bool wants3D = false;
     bool wantsVideo = false;
+    bool isFullAway = false;  // the host has lost what the full renderer needs
+    int64_t hostRetryUs = kFirstHostRetryUs;
     bool isSwitching = false;
 };
 Registry registry;
@@ -111,7 +118,8 @@ void EndSwitch() {
     renderMainIn = {};
     if (registry.active != MKS_RENDERER_NONE) {
         renderMainIn = {.has3D = mksRenderOps.active.QueryFeature(MKS_FEATURE_3D),
-                        .hasVideo = mksRenderOps.active.QueryFeature(MKS_FEATURE_VIDEO)};
+                        .hasVideo = mksRenderOps.active.QueryFeature(MKS_FEATURE_VIDEO),
+                        .is3DAway = registry.isFullAway};
         {
             const MKSLockScope lock;
             SWBWinComp_RendererStarted();
@@ -127,9 +135,9 @@ void EndSwitch() {
 }
 
 // A guest that runs can't do with less than it was promised.
-void CheckLimits(const SVGA3dRendererLimits& promised, const char* title, const char* message) {
+bool MeetsLimits(const SVGA3dRendererLimits& promised, const char* title, const char* message) {
     if (!SVGA3dRendererLimits_Incompatible(promised, registry.limits)) {
-        return;
+        return true;
     }
     Log("%s", title);
     SVGA3dRendererLimits_Dump(promised);
@@ -137,12 +145,23 @@ void CheckLimits(const SVGA3dRendererLimits& promised, const char* title, const 
     SVGA3dRendererLimits_Dump(registry.limits);
     Log("MKS-RenderMain: Caps Diff:\n");
     SVGA3dRendererLimits_DumpDiff(promised, registry.limits);
-    Panic("%s", message);
+    Log("%s", message);
+    return false;
+}
+
+bool MeetsPromises(MKSRendererIndex index) {
+    return registry.full == MKS_RENDERER_NONE || index == MKS_RENDERER_NONE ||
+           ((index != registry.full ||
+             MeetsLimits(registry.fullLimits, "MKS-RenderMain: Original Full Caps:\n",
+                         "MKS-RenderMain: Full renderer lost capabilities.\n")) &&
+            MeetsLimits(registry.minimalLimits, "MKS-RenderMain: Original Minimal Caps:\n",
+                        "MKS-RenderMain: Renderer lost minimal capabilities.\n"));
 }
 
 enum class OnFailure { GoOn, Panic };
 
-// Stops the running renderer and starts another, or none. False when that didn't start.
+// Stops the running renderer and starts another, or none. False when that didn't start, or can't do
+// what it could at power-on.
 bool SwitchRenderer(MKSRendererIndex index, OnFailure onFailure) {
     BeginSwitch();
     if (registry.active != MKS_RENDERER_NONE) {
@@ -168,27 +187,52 @@ bool SwitchRenderer(MKSRendererIndex index, OnFailure onFailure) {
             }
         }
     }
-    if (onFailure == OnFailure::Panic && registry.active != MKS_RENDERER_NONE &&
-        registry.full != MKS_RENDERER_NONE) {
-        if (index == registry.full) {
-            CheckLimits(registry.fullLimits, "MKS-RenderMain: Original Full Caps:\n",
-                        "MKS-RenderMain: Full renderer lost capabilities.\n");
-        }
-        CheckLimits(registry.minimalLimits, "MKS-RenderMain: Original Minimal Caps:\n",
-                    "MKS-RenderMain: Renderer lost minimal capabilities.\n");
-    }
     EndSwitch();
-    return isStarted;
+    return isStarted && MeetsPromises(index);
+}
+
+void LookForHost(void*) {
+    const MKSGLLockScope lock;
+    if (registry.isFullAway) {
+        MKS_PostAction(MKSAction::ResetRenderer);
+    }
+}
+
+// Runs a renderer that has run before. When the host has lost what that needs, such as its X server
+// or its GPU, the basic one shows what there is in 2D.
+void RunRenderer(MKSRendererIndex index) {
+    if (SwitchRenderer(index, OnFailure::GoOn)) {
+        if (index == registry.full) {
+            registry.hostRetryUs = kFirstHostRetryUs;
+        }
+        return;
+    }
+    if (kRenderers[index].isBasic) {
+        registry.full = MKS_RENDERER_BASIC;  // it does the same
+    } else {
+        Warning("MKS-RenderMain: The host can't run %s now. 3D waits for it.\n",
+                kRenderers[index].name);
+        registry.isFullAway = true;
+        std::ignore = MKSThread_RunLater(LookForHost, nullptr, registry.hostRetryUs);
+        registry.hostRetryUs = std::min(2 * registry.hostRetryUs, kLastHostRetryUs);
+    }
+    SwitchRenderer(MKS_RENDERER_BASIC, OnFailure::Panic);
 }
 
 void SelectRenderer() {
     const bool needsFull =
         registry.wants3D || registry.wantsVideo || !registry.runsFullOnlyWhenNeeded;
+    if (needsFull && registry.isFullAway) {
+        return;
+    }
     const MKSRendererIndex wanted = needsFull ? registry.full : MKS_RENDERER_BASIC;
     if (wanted == registry.active) {
         Log("MKS-RenderMain: The correct renderer is already running.\n");
     } else {
-        SwitchRenderer(wanted, OnFailure::Panic);
+        RunRenderer(wanted);
+        if (registry.isFullAway) {
+            return;
+        }
     }
     if (registry.wants3D && !renderMainIn.has3D) {
         Panic("MKS-RenderMain: 3d requested, but no 3d renderer available.\n");
@@ -432,14 +476,10 @@ void RenderMain_ResetRendererAction() {
     if (!MayRun(&resetAction)) {
         return;
     }
-    const MKSRendererIndex index = registry.active;
-    if (index == MKS_RENDERER_NONE || !kRenderers[index].isBasic) {
-        SwitchRenderer(index, OnFailure::Panic);
-    } else if (!SwitchRenderer(index, OnFailure::GoOn)) {
-        // The host has lost what this renderer needs, such as its X server. The one that needs
-        // nothing does the same.
-        registry.full = MKS_RENDERER_BASIC;
-        SwitchRenderer(MKS_RENDERER_BASIC, OnFailure::Panic);
+    if (std::exchange(registry.isFullAway, false)) {
+        SelectRenderer();
+    } else {
+        RunRenderer(registry.active);
     }
 }
 

@@ -31,6 +31,7 @@ enum MKSRendererIndex : int32_t {
 struct RenderMainIn {
     bool has3D;
     bool hasVideo;
+    bool is3DAway;  // the host has lost it. The registry looks for it every few seconds
 };
 extern RenderMainIn renderMainIn;
 
@@ -42,8 +43,8 @@ void RenderMain_SetWant3D(bool isWanted);
 void RenderMain_SetWantVideo(bool isWanted);
 
 // Handlers of the MKS actions. They put themselves off while the adapter is in the middle of a
-// command. A 2D-only renderer that can't start again is replaced by the basic one; without another
-// renderer, the process ends.
+// command. A renderer that can't start again is replaced by the basic one, for as long as the host
+// can't run it if that is the 3D renderer.
 void RenderMain_ResetRendererAction();
 void RenderMain_LostRenderer();
 void RenderMain_RecordingAction();

@@ -107,9 +107,30 @@ TEST_F(RenderMainTest, The3DRendererRunsWhileItIsWanted) {
     RenderMain_SetWant3D(false);
     EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_BASIC);
     EXPECT_FALSE(renderMainIn.has3D);
+}
 
-    hostLimits.supports3D = false;  // the guest was promised more
-    EXPECT_DEATH(RenderMain_SetWant3D(true), "Full renderer lost capabilities");
+// A host may lose its GPU or its X server, or come back with less than the guest was promised.
+TEST_F(RenderMainTest, ALost3DRendererIsLookedFor) {
+    ASSERT_TRUE(RenderMain_PowerOn());
+    RenderMain_SetWant3D(true);
+    for (SVGA3dRendererLimits less : {SVGA3dRendererLimits{}, kGoodGPU}) {
+        less.supports3D = false;
+        hostLimits = less;
+        RenderMain_LostRenderer();
+        EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_BASIC);
+        EXPECT_TRUE(renderMainIn.is3DAway);
+        ASSERT_EQ(later.size(), 1u);
+        later[0].first(later[0].second);  // posts the action
+        later.clear();
+        capturedLog.clear();
+        RenderMain_SetWant3D(true);  // waits for that
+        EXPECT_THAT(capturedLog, Not(HasSubstr("Failed to start")));
+        hostLimits = kGoodGPU;
+        RenderMain_ResetRendererAction();
+        EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL);
+        EXPECT_TRUE(renderMainIn.has3D);
+        EXPECT_FALSE(renderMainIn.is3DAway);
+    }
 }
 
 TEST_F(RenderMainTest, ALost2DRendererHasASubstitute) {

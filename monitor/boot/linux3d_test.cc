@@ -1,6 +1,7 @@
 // A running machine draws 3D: a program in a Linux guest does what a driver does, and a VNC viewer
 // sees the scenes on the guest's screen.
 #include <signal.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -9,6 +10,7 @@
 #include "devices/svga/testing/svgaLegacyDriver.h"
 #include "lib/misc/testing/testPort.h"
 #include "lib/vnc/testing/rfbClient.h"
+#include "mks/x11/testing/xvfb.h"
 #include "monitor/boot/testing/linuxGuest.h"
 #include "monitor/boot/testing/svgaTape.h"
 
@@ -107,17 +109,17 @@ class Linux3D : public testing::Test {
     // The machine has 512 MB, of which its kernel uses the first ones.
     static constexpr char kKernelArguments[] = "mem=320M";
     static inline const std::string kDriversMemory = "0x16000000";
+    static constexpr char kInstallTools[] =
+        "mkdir -p /tmp/tools && mount -t iso9660 /dev/sr0 /tmp/tools && "
+        "cp /tmp/tools/guestTools /bin";
 
     std::string Settings() const {
         return LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + R"(
 sata0:2.present = TRUE
 sata0:2.fileName = tape0.vuvu
-sata0:3.present = TRUE
-sata0:3.fileName = tape1.vuvu
 virtualHW.version = 16
 signal.suspendOnHUP = TRUE
 mks.enable3d = TRUE
-mks.enableEGL = TRUE
 mks.gl.allowBlacklistedDrivers = TRUE
 RemoteDisplay.vnc.enabled = TRUE
 RemoteDisplay.vnc.port = )" +
@@ -166,13 +168,15 @@ TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
 
     setenv("EGL_PLATFORM", "surfaceless", 1);
     setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
-    LinuxGuest guest(Settings(), kKernelArguments);
+    LinuxGuest guest(Settings() +
+                         "mks.enableEGL = TRUE\n"
+                         "sata0:3.present = TRUE\n"
+                         "sata0:3.fileName = tape1.vuvu\n",
+                     kKernelArguments);
     Insert(guest, "tape0", recordings[0].tape);
     Insert(guest, "tape1", recordings[1].tape);
     ASSERT_TRUE(guest.Boot());
-    guest.Run(
-        "mkdir -p /tmp/tools && mount -t iso9660 /dev/sr0 /tmp/tools && "
-        "cp /tmp/tools/guestTools /bin");
+    guest.Run(kInstallTools);
     for (const int i : {0, 1}) {
         SCOPED_TRACE(i);
         const std::string play =
@@ -185,6 +189,62 @@ TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
         ExpectSeen(recordings.at(static_cast<size_t>(i)).picture);
         guest.Run("guestTools svgaOff " + kDriversMemory);
     }
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+// The X server goes in the middle of a scene. 3D waits until the host can draw it again, here by
+// EGL, and the guest runs on.
+TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
+    SKIP_WITHOUT_LINUX();
+    if (!DXRecorder::HasGL()) {
+        GTEST_SKIP() << "there is no OpenGL here";
+    }
+    const Recording recording = DXRecorder().Record(
+        DXScene_Read(QEV_SOURCE_DIR "/mks/hostops/shim/shimScene_test.cases/scene-dx10"));
+    if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null")) {
+        GTEST_SKIP() << "needs python3-xlib";
+    }
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    if (!Xvfb::HideOthers()) {
+        GTEST_SKIP() << "only root can hide the servers of other tests";
+    }
+    Xvfb server("1024x768x24");
+    if (server.Name().empty()) {
+        GTEST_SKIP() << "there is no Xvfb";
+    }
+    setenv("DISPLAY", server.Name().c_str(), 1);
+    setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
+    LinuxGuest guest(Settings(), kKernelArguments);
+    Insert(guest, "tape0", recording.tape);
+    const std::string library = guest.Path("libEGL.so");
+    ASSERT_TRUE(guest.Start({"-s", "vmgl.libEGL=" + library}));
+    ASSERT_TRUE(guest.AwaitShell());
+    guest.Run(kInstallTools);
+    const std::string play = "guestTools svga /dev/sdb " + kDriversMemory;
+    const std::string stop = "guestTools svgaOff " + kDriversMemory;
+    const auto waitForLog = [&](const char* text) {
+        for (int i = 0; i < 200 && guest.Log().find(text) == std::string::npos; i++) {
+            usleep(100'000);
+        }
+        ASSERT_NE(guest.Log().find(text), std::string::npos) << guest.Log();
+    };
+    guest.Run(play + " 0");
+    EXPECT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
+                      guest.Path("vm.qev") + " >/dev/null 2>&1 &")
+                         .c_str()),
+              0);
+    waitForLog("GLWindow: successfully started");
+    server.Kill();
+    waitForLog("3D waits for it");
+    guest.Run(stop);
+    guest.Run("(" + play + " 0 && " + play + " 1) >/dev/null 2>&1 &");
+    EXPECT_EQ(guest.Run("echo runs"), "runs\n");
+    ASSERT_EQ(symlink("/usr/lib/x86_64-linux-gnu/libEGL.so.1", library.c_str()), 0);
+    ExpectSeen(recording.picture);
+    guest.Run(stop);
     guest.ExpectCleanLog();
     guest.PowerOff();
 }

@@ -124,6 +124,9 @@ heci.present = TRUE
 smc.present = TRUE
 nvdimm0.present = TRUE
 mem.hotadd = TRUE
+parallel0.present = TRUE
+parallel0.fileType = file
+parallel0.fileName = printed
 signal.suspendOnHUP = TRUE
 )");
     setenv("LD_PRELOAD", library_.c_str(), 1);
@@ -144,6 +147,12 @@ signal.suspendOnHUP = TRUE
               R"(put 0x304 '\x11'; data M S D W '\x01' '\x07'; put 0x304 '\x10'; data M S)");
     guest.Run("devmem 0xFE803C00 32 5");  // selects an NVDIMM
 
+    guest.Run("modprobe -a parport_pc lp; (seq 20000 >/dev/lp0; touch /tmp/printed) & true");
+    const std::string printed = guest.Path("printed");
+    for (std::string lines = "0"; lines == "0";) {
+        lines = RunOnHost("wc -l <" + printed + " | tr -d '\n'").value_or("");
+    }
+
     kill(guest.Pid(), SIGHUP);
     ASSERT_EQ(0, guest.Wait());
     setenv("LD_PRELOAD", library_.c_str(), 1);
@@ -151,6 +160,8 @@ signal.suspendOnHUP = TRUE
     unsetenv("LD_PRELOAD");
     EXPECT_EQ("   7\n", guest.Run(std::string(kToPort) + R"(data D W '\x01'; get 0x300)"));
     EXPECT_EQ("0x00000005\n", guest.Run("devmem 0xFE803C00"));
+    guest.Run("until [ -e /tmp/printed ]; do sleep 0.1; done");
+    EXPECT_TRUE(RunOnHost("seq 20000 | cmp - " + printed));
     // The driver connects to the engine again.
     guest.Run("until [ -e /dev/watchdog0 ]; do sleep 0.1; done");
     TakeNotes();

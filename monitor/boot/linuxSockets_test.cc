@@ -57,10 +57,16 @@ TEST_F(LinuxSockets, CarryWhatIsSentEachWay) {
                 Optional(HasSubstr("the same 16777216 bytes")));
     EXPECT_EQ(guest.Run("until grep echoed /tmp/echo; do sleep 0.1; done"), "echoed 16777216\n");
 
-    // The machine comes back with its context and its listeners.
+    // The machine comes back with its context, its connections and its listeners.
+    guest.Run(
+        "(guestTools vsockRpc machine.id.get /tmp/resumed; echo done) >/tmp/answers 2>&1 &\n"
+        "until grep here /tmp/answers; do sleep 0.1; done");
     EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend"), Optional(testing::_));
     EXPECT_EQ(guest.Wait(), 0);
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}));
+    EXPECT_EQ(guest.Run("touch /tmp/resumed\n"
+                        "until grep -q done /tmp/answers; do sleep 0.1; done; cat /tmp/answers"),
+              "1 here\n1 here\ndone\n");
     EXPECT_EQ(guest.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
     guest.PowerOff();
 }

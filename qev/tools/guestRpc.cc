@@ -151,6 +151,9 @@ int32_t Checkpoint(CheckpointState* state, void*) {
             return CHECKPOINT_FAILED;
         }
     }
+    if (!GuestRpcVsock_Checkpoint(state)) {
+        return CHECKPOINT_FAILED;
+    }
     if (Checkpoint_IsSaving() &&
         Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
         GuestRpcTclo_Save();
@@ -167,6 +170,11 @@ int32_t Sync(CheckpointState*, void*) {
                 (void)GuestMsg_Post(i, channels[i].answer, OnAnswerDone, nullptr);
             }
         }
+    }
+    if (mode == CHECKPOINT_MODE_RESTORE_SYNC) {
+        GuestRpcVsock_Resume();
+    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
+        GuestRpcTclo_Continue();
     }
     return CHECKPOINT_DONE;
 }

@@ -26,6 +26,7 @@ void GuestRpcTclo_Reset();
 void GuestRpcTclo_PowerOff();
 // The guest's programs aren't saved with the machine: they register again when it runs on.
 void GuestRpcTclo_Save();
+void GuestRpcTclo_Continue();  // the machine itself does, after a save
 // Calls the completions that wait for the poll loop. Main thread, without the default device lock.
 void GuestRpcTclo_FlushCompletions();
 
@@ -34,6 +35,9 @@ void GuestRpcTclo_FlushCompletions();
 void GuestRpcVsock_Start();  // when the guest starts
 void GuestRpcVsock_CloseConnections();
 void GuestRpcVsock_Stop();
+// Connections for commands of the guest are saved with the machine. Resume: it runs on from there.
+[[nodiscard]] bool GuestRpcVsock_Checkpoint(CheckpointState* state);
+void GuestRpcVsock_Resume();
 
 // Connections for messages to the guest have numbers of their own.
 inline constexpr unsigned kGuestRpcVsockChannels = 8;

@@ -531,6 +531,15 @@ void GuestRpcTclo_PowerOff() {
 
 void GuestRpcTclo_Save() { DestroyAll(GUESTRPC_CHECKPOINT, TOOLS_APP_CHECKPOINT); }
 
+// A program behind a vSocket waits to be spoken to: it only notices the end of its connection.
+void GuestRpcTclo_Continue() {
+    for (unsigned i = 0; i < kGuestRpcVsockChannels; ++i) {
+        if (channels[kFirstVsock + i].state == ChannelState::New) {
+            GuestRpcVsock_Close(i);
+        }
+    }
+}
+
 void GuestRpcTclo_Connected(unsigned channel) {
     Offer(&channels[kFirstVsock + channel], ChannelState::ResetOffered, "reset");
 }

@@ -10,12 +10,13 @@
 #include <utility>
 #include <vector>
 
+#include "devices/vsock/asyncVmciSocket.h"
 #include "lib/config/configDB.h"
 #include "lib/dict/dataMap.h"
 #include "lib/log/guestLog.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/err.h"
-#include "qev/calls/vsock.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/tools/guestRpcInt.h"
 #include "vmcore/time/vmTime.h"
@@ -46,6 +47,7 @@ struct Connection {
     GuestRpcChannelInfo info;
     int64_t lastActivityUs;
     std::vector<uint8_t> packet = {};  // with its length
+    uint32_t missing = 0;              // the length of a packet of which only that has come
     uint64_t command = 0;              // the last one
     bool isClosing = false;
 
@@ -162,6 +164,7 @@ bool Serve(Connection* connection) {
 void OnPacket(void*, int, AsyncSocket* socket, void* data) {
     auto* const connection = static_cast<Connection*>(data);
     connection->lastActivityUs = VmTime_ReadVirtualTime();
+    connection->missing = 0;
     // The same receive would be posted again.
     AsyncSocket_CancelRecvEx(socket, nullptr, nullptr, nullptr, true);
     if (!Serve(connection)) {
@@ -169,18 +172,24 @@ void OnPacket(void*, int, AsyncSocket* socket, void* data) {
     }
 }
 
-void OnLength(void*, int, AsyncSocket* socket, void* data) {
+void ReceiveRest(Connection* connection, uint32_t length) {
+    connection->missing = length;
+    connection->packet.resize(sizeof length + length);
+    StoreBigEndian(connection->packet.data(), length);
+    if (AsyncSocket_Recv(connection->socket, connection->packet.data() + sizeof length,
+                         static_cast<int>(length), OnPacket, connection) != ASOCKERR_SUCCESS) {
+        Close(connection);
+    }
+}
+
+void OnLength(void*, int, AsyncSocket*, void* data) {
     auto* const connection = static_cast<Connection*>(data);
     const auto length = LoadBigEndian<uint32_t>(connection->packet.data());
     if (length == 0 || length > kMaxPacket) {
         GUEST_WARNING("GuestRpc: Msg size larger than expected, closing channel.\n");
         return Close(connection);
     }
-    connection->packet.resize(sizeof length + length);
-    if (AsyncSocket_Recv(socket, connection->packet.data() + sizeof length,
-                         static_cast<int>(length), OnPacket, connection) != ASOCKERR_SUCCESS) {
-        Close(connection);
-    }
+    ReceiveRest(connection, length);
 }
 
 void ReceivePacket(Connection* connection) {
@@ -243,12 +252,14 @@ void OnAccept(AsyncSocket* socket, void* data) {
     }
 }
 
+AsyncSocketPollParams PollParams() { return {.lock = Device_GetDefaultLock()}; }
+
 void Listen(Service* service) {
     if (!ConfigDB_GetBool(service->isDefault, "%s", service->setting)) {
         Log("GuestRpc: Using vsocket for %s messaging is disabled.\n", service->name);
         return;
     }
-    const AsyncSocketPollParams poll = {.lock = Device_GetDefaultLock()};
+    const AsyncSocketPollParams poll = PollParams();
     int error = 0;
     service->listener = AsyncSocketQEV_Listen(service->port, OnAccept, service, &poll, &error);
     if (service->listener == nullptr) {
@@ -259,7 +270,73 @@ void Listen(Service* service) {
     }
 }
 
+// ---- Checkpoints -------------------------------------------------------------------------------
+
+bool SaveConnection(CheckpointState* state, int index, Connection* connection) {
+    const AsyncSocketPollParams poll = PollParams();
+    const CheckpointItems item(state, index);
+    bool isOpen = connection != nullptr;
+    return item("rpci_channel.hasVsockConn", &isOpen) &&
+           (!isOpen || (AsyncSocketQEV_Checkpoint(&connection->socket, nullptr, nullptr, &poll,
+                                                  state, index) &&
+                        item("rpci_channel.vsockconn.isPriv", &connection->info.isPrivileged) &&
+                        item("rpci_channel.vsockconn.packetLen", &connection->missing)));
+}
+
+// A connection that can't be restored is lost, as on a reset: the guest makes another.
+std::unique_ptr<Connection> RestoreConnection(CheckpointState* state, int index) {
+    const AsyncSocketPollParams poll = PollParams();
+    const CheckpointItems item(state, index);
+    bool isOpen = false;
+    AsyncSocket* socket = nullptr;
+    if (!item("rpci_channel.hasVsockConn", &isOpen) || !isOpen) {
+        return nullptr;
+    }
+    const bool isRestored =
+        AsyncSocketQEV_Checkpoint(&socket, nullptr, nullptr, &poll, state, index);
+    if (socket == nullptr) {
+        Log("GuestRpc: Error in calling AsyncSocketQEV_Checkpoint for channel id=%d\n", index);
+        return nullptr;
+    }
+    std::unique_ptr<Connection> connection(
+        new Connection{.service = &rpci,
+                       .socket = socket,
+                       .info = {.channel = static_cast<uint16_t>(index), .overVsock = true},
+                       .lastActivityUs = 0});
+    AsyncSocket_SetErrorFn(socket, OnError, connection.get());
+    const bool isWhole = isRestored &&
+                         item("rpci_channel.vsockconn.isPriv", &connection->info.isPrivileged) &&
+                         item("rpci_channel.vsockconn.packetLen", &connection->missing) &&
+                         connection->missing <= kMaxPacket;
+    return isWhole ? std::move(connection) : nullptr;
+}
+
 }  // namespace
+
+bool GuestRpcVsock_Checkpoint(CheckpointState* state) {
+    for (int i = 0; auto& connection : rpci.connections) {
+        if (Checkpoint_IsRestoring()) {
+            connection = RestoreConnection(state, i++);
+        } else if (!SaveConnection(state, i++, connection.get())) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void GuestRpcVsock_Resume() {
+    for (const auto& connection : rpci.connections) {
+        if (connection == nullptr) {
+            continue;
+        }
+        connection->lastActivityUs = VmTime_ReadVirtualTime();
+        if (connection->missing != 0) {
+            ReceiveRest(connection.get(), connection->missing);
+        } else {
+            ReceivePacket(connection.get());
+        }
+    }
+}
 
 void GuestRpcVsock_Start() {
     Listen(&rpci);

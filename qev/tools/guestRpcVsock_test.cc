@@ -147,6 +147,15 @@ TEST_F(GuestRpcVsock, GivesMessagesWithoutBeingAsked) {
     program.Reset();
     RunUntil([] { return statuses.size() == 2; });
     EXPECT_EQ(statuses.back(), "toolbox 0");
+
+    // A snapshot forgets the program, which must notice that and register again.
+    program = Connect(975, 5'000);
+    EXPECT_EQ(Receive(program), "reset");
+    Send(program, "OK ATR toolbox");
+    RunUntil([] { return statuses.size() == 3; });
+    GuestRpcTclo_Save();
+    GuestRpcTclo_Continue();
+    EXPECT_EQ(Receive(program), "");
 }
 
 }  // namespace

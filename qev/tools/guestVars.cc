@@ -17,7 +17,6 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "lib/poll/poll.h"
 #include "lib/string/strUtil.h"
 #include "lib/unicode/unicode.h"
 #include "qev/calls/guestRpc.h"
@@ -28,6 +27,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/tools/guestInfo.h"
+#include "qev/tools/throttledJob.h"
 
 namespace {
 
@@ -116,17 +116,20 @@ std::optional<std::string> Current(const std::string& key) {
                                               : ConfigDB_GetAsString("%s", key.c_str());
 }
 
-void WriteConfig(void*) { ConfigDB_WriteConfig(); }
-
 // Only the main thread may write the file.
+ThrottledJob writeConfig([] { ConfigDB_WriteConfig(); });
 void Store(const std::string& key, const std::string& value) {
     ConfigDB_SetAny(value, key);
     if (gettid() == getpid()) {
-        WriteConfig(nullptr);
+        ConfigDB_WriteConfig();
     } else {
-        Poll_CallbackRTime(WriteConfig, nullptr, 0, false, nullptr);
+        writeConfig.Request();
     }
 }
+
+// For clients the configuration is one list, which is written anew for each variable that has no
+// node of its own.
+ThrottledJob publishList(QEVVmdb_LoadRawConfig);
 
 void HaveChanges(void*, std::span<const VmdbUpdate> updates) {
     for (const VmdbUpdate& update : updates) {
@@ -274,6 +277,8 @@ void GuestVars_PowerOff(Device* device) {
     GuestRpc_UnregisterCommand(GUESTRPC_INFO_GET);
     GuestRpc_UnregisterCommand(GUESTRPC_INFO_SET);
     changes.reset();
+    writeConfig.Finish();
+    publishList.Finish();
     Device_DefaultPowerOff(device);
 }
 constexpr DeviceOps kOps = {.powerOff = GuestVars_PowerOff};
@@ -393,7 +398,7 @@ GuestVarsStatus Change(const std::string& key, const std::string& value, int fla
         Store(key, value);
     }
     if (published == VMDB_FALSE) {
-        QEVVmdb_LoadRawConfig();
+        publishList.Request();
     }
     const ExclLockScope lock(SpaceLock());
     Charge(key, charge);

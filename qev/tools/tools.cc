@@ -1,7 +1,6 @@
 #include "qev/tools/tools.h"
 
 #include <algorithm>
-#include <atomic>
 #include <utility>
 
 #include "lib/config/configDB.h"
@@ -19,6 +18,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/tools/hgfs/hgfcTransportRPC.h"
+#include "qev/tools/throttledJob.h"
 #include "qev/tools/toolsBackup.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/vmdb/guestCaps.h"
@@ -93,7 +93,11 @@ WorkQueue& MainThreadWork() {
     static WorkQueue& queue = *new WorkQueue("toolsWorkLock", ScheduleOnMainThread);
     return queue;
 }
-std::atomic<bool> saveIsPending = false;  // the configuration is to be written
+
+ThrottledJob saveConfig([] {
+    ConfigDB_WriteConfig();
+    QEVVmdb_LoadConfig();
+});
 
 // ---- Applications ------------------------------------------------------------------------------
 
@@ -124,6 +128,13 @@ void ForgetResolutionServer(const std::string& application) {
     Tools_ChangeFields(
         [](ToolsFields* fields) { return std::exchange(fields->guestCaps.resolutionSet, false); });
     QEVVmdb_SetResolutionSetSupported(false);
+}
+
+// The service has the guest's files whenever it runs, but the user's process must say so anew.
+void ForgetFileServer(const std::string& application) {
+    if (application == kUser && std::exchange(toolsState.hgfsServers.user, false)) {
+        QEVVmdbGuest_SetHgfsServerChannel(application, false);
+    }
 }
 
 void PublishApplication(const std::string& name, int status, bool leftCleanly) {
@@ -158,6 +169,7 @@ void FollowApplication(const std::string& application, int status, int oldStatus
         }
         if ((endFlags & TOOLS_APP_CHECKPOINT) == 0) {
             ForgetResolutionServer(application);
+            ForgetFileServer(application);
         }
     } else if (oldStatus == 0 && application == kService) {
         StartService();
@@ -229,6 +241,7 @@ void Tools_PowerOff(Device* device) {
     ToolsModules_Exit();
     ToolsUpgrade_PowerOff();
     MainThreadWork().Flush();
+    saveConfig.Finish();
     {
         const RecLockScope lock(device->lock);
         toolsState = {};
@@ -266,7 +279,6 @@ bool InitFields(ToolsFields* fields) {
 
 bool Tools_PowerOn() {
     MainThreadWork().Clear();  // of the applications that went with the last machine
-    saveIsPending = false;
     if (!QEVVmdb_Publish("ToolsVmdbInit", [](VmdbCtx* context) {
             return Vmdb_SetULong(context, "guest/guestInfo/stats/uptime", 1);
         })) {
@@ -310,17 +322,7 @@ void Tools_ChangeFields(const std::function<bool(ToolsFields*)>& change) {
 
 void Tools_RunOnMainThread(std::function<void()> work) { MainThreadWork().Post(std::move(work)); }
 
-// However often the guest changes its options meanwhile, the file is written once.
-void ToolsSaveConfig() {
-    if (saveIsPending.exchange(true)) {
-        return;
-    }
-    Tools_RunOnMainThread([] {
-        saveIsPending = false;
-        ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
-    });
-}
+void ToolsSaveConfig() { saveConfig.Request(); }
 
 std::optional<std::string> ToolsGetAppGenericName(std::string_view application) {
     constexpr std::pair<std::string_view, const char*> kNames[] = {

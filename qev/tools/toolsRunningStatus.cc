@@ -139,10 +139,12 @@ void Finish(bool ok) {
             delayed.reset();  // the guest doesn't start anew
         }
     }
-    if (!ok || IsStart(request->change)) {
-        VMAutomation_ReportToolsRunningState(true);
+    if (status != TOOLS_NOT_RUNNING) {  // the guest may have been reset meanwhile
+        if (!ok || IsStart(request->change)) {
+            VMAutomation_ReportToolsRunningState(true);
+        }
+        Tools_ChangeRunningStatus(TOOLS_RUNNING);
     }
-    Tools_ChangeRunningStatus(TOOLS_RUNNING);
     if (request->done != nullptr) {
         request->done(ok, request->data);
     }
@@ -467,7 +469,18 @@ void Exit() {
     Tools_ChangeRunningStatus(TOOLS_NOT_RUNNING);
 }
 
-void Reset() { Tools_ChangeRunningStatus(TOOLS_NOT_RUNNING); }
+void Reset() {
+    Tools_ChangeRunningStatus(TOOLS_NOT_RUNNING);
+    if (current == nullptr || current->phase == Phase::Suspending) {
+        return;
+    }
+    // The guest won't report any more what has become of the request. A reboot has what it wanted.
+    Tools_RunOnMainThread([id = current->id] {
+        if (IsCurrent(ToData(id))) {
+            Finish(current->change == TOOLS_REBOOT);
+        }
+    });
+}
 
 }  // namespace
 

@@ -124,6 +124,9 @@ TEST_F(Tools, CapabilitiesArePublished) {
     EXPECT_EQ(Ask("tools.capability.features", "4=1 7=0 17=1 x 18=1"), "ok ");
     EXPECT_TRUE(Fields()->guestCaps.shellActionBrowse);
     EXPECT_TRUE(Fields()->guestCaps.displayTopologyModesSet);
+    EXPECT_EQ(Ask("tools.capability.unity", "1"), "ok ");
+    Settle();
+    EXPECT_THAT(SavedConfig(), testing::HasSubstr("unity.wasCapable = \"TRUE\""));
     EXPECT_EQ(Ask("tools.capability.dnd_version", "1"), "failed Invalid protocol version.");
     EXPECT_EQ(Ask("tools.capability.dnd_version", "7"), "ok ");
     EXPECT_EQ(Ask("qev.capability.dnd_version", ""), "ok 4");
@@ -195,6 +198,14 @@ TEST_F(Tools, SoftPowerOperations) {
     EXPECT_FALSE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
     virtualUs += 61'000'000;
     EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+
+    // A guest that is reset meanwhile doesn't report any more, and its tools are gone.
+    done = 0;
+    Device* const tools = Device_Lookup("Tools");
+    tools->ops->reset(tools);
+    Settle();
+    EXPECT_EQ(done, 100);
+    EXPECT_EQ(Tools_GetRunningStatus(), TOOLS_NOT_RUNNING);
 }
 
 // Window contents come in pieces, and pile up only so far.

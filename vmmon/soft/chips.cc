@@ -340,7 +340,12 @@ kvm_pit_state2 Chips::SavePIT() {
 
 void Chips::LoadPIT(const kvm_pit_state2& state) {
     const std::lock_guard guard(lock_);
-    pit_.Load(state, Hostinfo_MonotonicTimeNS());
+    const uint64_t nowNs = Hostinfo_MonotonicTimeNS();
+    pit_.Load(state, nowNs);
+    for (LocalApic* const apic : apics_) {
+        apic->RunTimer(nowNs);
+        apic->timer_.DropLate();
+    }
     PublishAll();
 }
 

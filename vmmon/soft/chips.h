@@ -48,6 +48,7 @@ class Chips {
     bool SaveChip(kvm_irqchip* chip);
     bool LoadChip(const kvm_irqchip& chip);
     kvm_pit_state2 SavePIT();
+    // Ticks that any timer has missed don't come any more: this also ends a pause of the machine.
     void LoadPIT(const kvm_pit_state2& state);
     kvm_lapic_state SaveApic(LocalApic* apic);
     void LoadApic(LocalApic* apic, const kvm_lapic_state& state);

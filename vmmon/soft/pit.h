@@ -21,17 +21,20 @@ class TickSchedule {
         endNs_ = dueNs;
         numLate_ = 0;
     }
+    void DropLate() { numLate_ = 0; }
     uint64_t PeriodEndNs() const { return endNs_; }  // of the one that runs
     uint64_t DueNs() const { return numLate_ != 0 ? std::min(lateNs_, endNs_) : endNs_; }
 
-    // Whether there is a tick now. A period of 0 means that it is the only one.
+    // Whether there is a tick now. A period of 0 means that the one that runs is the last; what is
+    // late of those before, when the timer was a periodic one, doesn't come any more.
     [[nodiscard]] bool Take(uint64_t nowNs, uint64_t periodNs) {
+        if (periodNs == 0) {
+            const bool ended = nowNs >= endNs_;
+            Start(ended ? kNever : endNs_);
+            return ended;
+        }
         if (nowNs < DueNs()) {
             return false;
-        }
-        if (periodNs == 0) {
-            Start(kNever);
-            return true;
         }
         if (nowNs >= endNs_) {
             const uint64_t ended = (nowNs - endNs_) / periodNs + 1;

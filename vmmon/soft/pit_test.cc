@@ -26,5 +26,24 @@ TEST(TickSchedule, MissedTicksComeLateButNotWithoutEnd) {
     EXPECT_EQ(200, TicksUntil(&schedule, &nowNs, 10'100'000, 1000));
 }
 
+TEST(TickSchedule, APauseIsNotMadeUpFor) {
+    TickSchedule schedule;
+    schedule.Start(1000);
+    EXPECT_TRUE(schedule.Take(50'500, 1000));
+    schedule.DropLate();
+    uint64_t nowNs = 0;
+    EXPECT_EQ(10, TicksUntil(&schedule, &nowNs, 60'000, 1000));
+}
+
+TEST(TickSchedule, TheLastTickIsNotEarly) {
+    TickSchedule schedule;
+    schedule.Start(1000);
+    EXPECT_TRUE(schedule.Take(5500, 1000));  // four more are late
+    EXPECT_FALSE(schedule.Take(5900, 0));
+    EXPECT_EQ(6000u, schedule.DueNs());
+    EXPECT_TRUE(schedule.Take(6000, 0));
+    EXPECT_EQ(kNever, schedule.DueNs());
+}
+
 }  // namespace
 }  // namespace soft

@@ -8,6 +8,7 @@
 #include "devices/svga/svga3dGuestCaps.h"
 #include "devices/svga/svgaCommand.h"
 #include "devices/svga/svgaFence.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaShared.h"
 #include "devices/svga/svgaTransfer.h"
 #include "lib/svga/svga3dBlt.h"
@@ -164,6 +165,10 @@ SVGACmdStatus CopyWithin(const SVGAImage& image, const Svga3dCopyRegion& box) {
     return SVGACmdStatus::Done;
 }
 
+uint64_t CountPixels(const Svga3dCopyRegion& box) {
+    return uint64_t{box.width} * box.height * box.depth;
+}
+
 struct Copy {
     Svga3dImageId source;
     Svga3dImageId destination;
@@ -177,12 +182,16 @@ SVGACmdStatus CopyBoxes(const Copy& c, Words more) {
         return SVGACmdStatus::Refused;
     }
     if (*source == *destination) {
-        for (const Svga3dCopyRegion& box : boxes) {
-            if (CopyWithin(*source, box) == SVGACmdStatus::Retry) {
-                return SVGACmdStatus::Retry;  // only the first one can
+        SVGALongList list(boxes.size());
+        while (list.Next()) {
+            const Svga3dCopyRegion& box = boxes[list.Index()];
+            const SVGACmdStatus status = CopyWithin(*source, box);
+            if (status == SVGACmdStatus::Retry) {
+                return SVGACmdStatus::Retry;  // only the first one of a part can
             }
+            list.AddPixels(status == SVGACmdStatus::Done ? CountPixels(box) : 0);
         }
-        return SVGACmdStatus::Done;
+        return list.End();
     }
     if (!CanCopy(source->surface->format, destination->surface->format) ||
         source->surface->Has(SVGA3D_SURFACE_MULTISAMPLE) ||
@@ -204,7 +213,10 @@ SVGACmdStatus CopyBoxes(const Copy& c, Words more) {
     if (!Place(destination->surface, placement.isDestinationInRenderer)) {
         return SVGACmdStatus::Retry;
     }
-    for (const Svga3dCopyRegion& box : boxes) {
+    SVGALongList list(boxes.size());
+    while (list.Next()) {
+        const Svga3dCopyRegion& box = boxes[list.Index()];
+        list.AddPixels(CountPixels(box));
         if (placement.isDestinationInRenderer) {
             CopyInRenderer(*source, *destination, box);
         } else if (!(placement.isSourceInRenderer
@@ -217,7 +229,7 @@ SVGACmdStatus CopyBoxes(const Copy& c, Words more) {
     if (placement.isDestinationInRenderer) {
         SVGAFence_AddHostSync();
     }
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 struct CopyInImage {

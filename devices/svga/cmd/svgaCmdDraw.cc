@@ -10,6 +10,7 @@
 #include "devices/svga/svgaContext.h"
 #include "devices/svga/svgaFence.h"
 #include "devices/svga/svgaGMR.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaMob.h"
 #include "devices/svga/svgaSurface.h"
 #include "lib/svga/svga3dSize.h"
@@ -160,16 +161,26 @@ SVGACmdStatus ClearTargets(const Clear& c, Words more) {
     if (context == nullptr || !SVGA3dContext_Prepare(context, SVGA3D_PREPARE_CLEAR)) {
         return SVGACmdStatus::Refused;
     }
+    constexpr uint32_t kRectsAtOnce = 64;
+    constexpr uint32_t kMaxExtent = 16384;
     const auto numRects = static_cast<uint32_t>(more.size_bytes() / sizeof(MKSRenderRect));
-    {
+    const std::span rects = AsRecords<MKSRenderRect>(more, numRects);
+    // Without rectangles everything is cleared.
+    SVGALongList list(std::max(SVGA3dSize_CeilDivide(numRects, kRectsAtOnce), 1u));
+    while (list.Next()) {
+        std::span part = rects.subspan(list.Index() * kRectsAtOnce);
+        part = part.first(std::min<size_t>(part.size(), kRectsAtOnce));
+        for (const MKSRenderRect& rect : part) {
+            list.AddPixels(uint64_t{std::min(rect.width, kMaxExtent)} *
+                           std::min(rect.height, kMaxExtent));
+        }
         const MKSLockScope lock;
         mksRenderOps.active.ClearLegacy(context->hostCid, context->state, context->dirty, c.flags,
-                                        c.color, c.stencil, c.depth,
-                                        AsRecords<MKSRenderRect>(more, numRects));
+                                        c.color, c.stencil, c.depth, part);
+        KeepBindingsMarked(&context->dirty);
     }
-    KeepBindingsMarked(&context->dirty);
     SVGAFence_AddHostSync();
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 // ---- Draws -------------------------------------------------------------------------------------
@@ -240,13 +251,12 @@ uint32_t CountPrimitives(uint32_t type, uint64_t vertices) {
     return SVGA3dSize_Saturate(count);
 }
 
-void Run(const Draw& draw) {
+SVGACmdStatus Run(const Draw& draw) {
     SVGA3dContext* const context = draw.context;
     const bool isTransformed = std::ranges::any_of(draw.decls, [](const auto& decl) {
         return decl.usage == kUsageTransformedPosition && decl.usageIndex == 0;
     });
-    {
-        const MKSLockScope lock;
+    const SVGACmdStatus status = SVGALongCommand_Draw([&] {
         for (MKSRenderPrimitiveRange& range : draw.ranges) {
             range.primitiveCount =
                 std::min(range.primitiveCount,
@@ -254,9 +264,10 @@ void Run(const Draw& draw) {
         }
         mksRenderOps.active.DrawPrimitives(context->hostCid, context->state, context->dirty,
                                            draw.decls, isTransformed, draw.divisors, draw.ranges);
-    }
+    });
     SVGA3dState_ClearChanged(&context->dirty);
     SVGAFence_AddHostSync();
+    return status;
 }
 
 // An active buffer that may be bound so. Null for another surface.
@@ -316,11 +327,10 @@ SVGACmdStatus DrawWithDecls(const DrawPrimitives& c, Words more) {
     if (context == nullptr || !SVGA3dContext_Prepare(context, SVGA3D_PREPARE_DRAW_DECLS)) {
         return SVGACmdStatus::Refused;
     }
-    Run({.context = context,
-         .decls = std::span(decls).first(c.numDecls),
-         .divisors = more.size() >= c.numDecls ? more.first(c.numDecls) : Words(),
-         .ranges = std::span(ranges).first(c.numRanges)});
-    return SVGACmdStatus::Done;
+    return Run({.context = context,
+                .decls = std::span(decls).first(c.numDecls),
+                .divisors = more.size() >= c.numDecls ? more.first(c.numDecls) : Words(),
+                .ranges = std::span(ranges).first(c.numRanges)});
 }
 
 // ---- Vertices that a context keeps -------------------------------------------------------------
@@ -420,11 +430,10 @@ SVGACmdStatus DrawWithStreams(uint32_t cid, MKSRenderPrimitiveRange range) {
                     .lastVertex = 0};
         divisors[i] = context->divisors[element.stream];
     }
-    Run({.context = context,
-         .decls = std::span(decls).first(count),
-         .divisors = std::span(divisors).first(context->numDivisors != 0 ? count : 0),
-         .ranges = {&range, 1}});
-    return SVGACmdStatus::Done;
+    return Run({.context = context,
+                .decls = std::span(decls).first(count),
+                .divisors = std::span(divisors).first(context->numDivisors != 0 ? count : 0),
+                .ranges = {&range, 1}});
 }
 
 struct DrawVertices {

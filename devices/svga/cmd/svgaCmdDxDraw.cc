@@ -8,6 +8,7 @@
 #include "devices/svga/svgaDXQuery.h"
 #include "devices/svga/svgaDXView.h"
 #include "devices/svga/svgaFence.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaTransfer.h"
 #include "lib/svga/svga3dCompat.h"
 #include "mks/main/mksLocks.h"
@@ -48,9 +49,13 @@ SVGACmdStatus RunDraw(void (*MKSRenderOpsTable::*operation)(uint32_t, const SVGA
     if (context == nullptr) {
         return SVGACmdStatus::Refused;
     }
-    Run(context, operation, arguments...);
+    const SVGACmdStatus status = SVGALongCommand_Draw([&] {
+        (mksRenderOps.active.*operation)(context->hostCid, context->state, context->dirty,
+                                         arguments...);
+    });
+    SVGA3dState_ClearChanged(&context->dirty);
     SVGAFence_AddHostSync();
-    return SVGACmdStatus::Done;
+    return status;
 }
 
 struct Draw {

@@ -4,6 +4,7 @@
 #include "devices/svga/svga3d.h"
 #include "devices/svga/svgaCommand.h"
 #include "devices/svga/svgaFence.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaMob.h"
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaScreenCheck.h"
@@ -63,8 +64,10 @@ SVGACmdStatus PresentSurface(const Present& c, std::span<const uint32_t> more) {
     if (!SVGASurface_MakeReady(surface)) {
         return SVGACmdStatus::Retry;
     }
-    for (; more.size() >= kWords; more = more.subspan(kWords)) {
-        const auto& rect = *reinterpret_cast<const PresentRect*>(more.data());
+    SVGALongList list(more.size() / kWords);
+    while (list.Next()) {
+        const auto& rect =
+            *reinterpret_cast<const PresentRect*>(more.subspan(list.Index() * kWords).data());
         miBox from;
         miBox to;
         if (!Rect_SetXYWHClamped(&from, rect.sourceX, rect.sourceY, rect.width, rect.height) ||
@@ -72,20 +75,23 @@ SVGACmdStatus PresentSurface(const Present& c, std::span<const uint32_t> more) {
             !SVGAScreen_BlitSurfaceToScreens({surface->hostSid, 0, 0}, from, to)) {
             return SVGACmdStatus::Refused;
         }
+        list.AddPixels(uint64_t{surface->extent.width} * surface->extent.height);
     }
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 struct Nothing {};
 SVGACmdStatus ReadScreenBack(const Nothing&, std::span<const uint32_t> more) {
     constexpr size_t kWords = 4;
-    for (; more.size() >= kWords; more = more.subspan(kWords)) {
+    SVGALongList list(more.size() / kWords);
+    while (list.Next()) {
+        const std::span rect = more.subspan(list.Index() * kWords, kWords);
         miBox box;
-        Rect_SetXYWHClamped(&box, static_cast<int32_t>(more[0]), static_cast<int32_t>(more[1]),
-                            static_cast<int32_t>(more[2]), static_cast<int32_t>(more[3]));
+        Rect_SetXYWHClamped(&box, static_cast<int32_t>(rect[0]), static_cast<int32_t>(rect[1]),
+                            static_cast<int32_t>(rect[2]), static_cast<int32_t>(rect[3]));
         SVGAUpdate_ReadbackBox(box);
     }
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 // ---- Screen objects ----------------------------------------------------------------------------
@@ -118,20 +124,24 @@ void CopyPiece(const BlitSource& source, const SVGAScreen& screen, const miBox& 
 }
 
 // Copies the pieces of `to` that the guest's boxes, in coordinates of `frame`, leave visible.
-bool CopyVisible(const BlitSource& source, const SVGAScreen& screen, const miBox& frame,
-                 const miBox& to, std::span<const miBox> visible) {
+SVGACmdStatus CopyVisible(const BlitSource& source, const SVGAScreen& screen, const miBox& frame,
+                          const miBox& to, std::span<const miBox> visible) {
     const miBox extent = Rect_OffsetNegated(frame, {frame.x1, frame.y1});
-    for (const miBox& box : visible) {
+    SVGALongList list(visible.size());
+    while (list.Next()) {
+        const miBox& box = visible[list.Index()];
         miBox piece;
         if (!IsRepresentable(box)) {
-            return false;
+            return SVGACmdStatus::Refused;
         }
         if (Rect_Intersect(&piece, box, extent) &&
             Rect_Intersect(&piece, Rect_Offset(piece, {frame.x1, frame.y1}), to)) {
             CopyPiece(source, screen, piece);
+            list.AddPixels(static_cast<uint64_t>(Rect_Width(piece)) *
+                           static_cast<uint64_t>(Rect_Height(piece)));
         }
     }
-    return true;
+    return list.End();
 }
 
 SVGACmdStatus BlitToScreen(const Blit& c, std::span<const uint32_t> more) {
@@ -162,8 +172,8 @@ SVGACmdStatus BlitToScreen(const Blit& c, std::span<const uint32_t> more) {
         return SVGACmdStatus::Done;
     }
     if (Rect_SameSize(from, to)) {
-        return SVGACmd_DoneIf(CopyVisible({image->HostId(), {to.x1 - from.x1, to.y1 - from.y1}},
-                                          *screen, c.destination, to, visible));
+        return CopyVisible({image->HostId(), {to.x1 - from.x1, to.y1 - from.y1}}, *screen,
+                           c.destination, to, visible);
     }
     // Scaled as a whole, so that the pieces fit together.
     uint32_t scaled;
@@ -176,11 +186,11 @@ SVGACmdStatus BlitToScreen(const Blit& c, std::span<const uint32_t> more) {
         MKSRenderOps_BlitRect(image->HostId(), {scaled, 0, 0}, from,
                               Rect_OffsetNegated(to, {to.x1, to.y1}), kSmooth);
     }
-    const bool isDone =
+    const SVGACmdStatus status =
         CopyVisible({{scaled, 0, 0}, {to.x1, to.y1}}, *screen, c.destination, to, visible);
     const MKSLockScope lock;
     MKSRenderOps_DestroySurface(scaled);
-    return SVGACmd_DoneIf(isDone);
+    return status;
 }
 
 // ---- Screen targets ----------------------------------------------------------------------------

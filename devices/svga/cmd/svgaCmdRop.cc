@@ -5,6 +5,7 @@
 
 #include "devices/svga/svgaCommand.h"
 #include "devices/svga/svgaFence.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaTransfer.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
@@ -65,15 +66,18 @@ SVGACmdStatus BitBlt(const Blit& c, Words more) {
     }
     SVGASurface_HostWrites(*destination);
     SVGAFence_AddHostSync();
-    const MKSLockScope lock;
-    for (const Svga3dCopyRegion& box : boxes) {
+    SVGALongList list(boxes.size());
+    while (list.Next()) {
+        const Svga3dCopyRegion& box = boxes[list.Index()];
         if (!SVGAImage_CanCopyBox(*source, *destination, box)) {
             return SVGACmdStatus::Refused;
         }
+        list.AddPixels(uint64_t{box.width} * box.height);
+        const MKSLockScope lock;
         mksRenderOps.active.LogicOpsBitBlt(source->HostId(), destination->HostId(),
                                            c.operation.code, box);
     }
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 struct Fill {
@@ -90,18 +94,21 @@ SVGACmdStatus ColorFill(const Fill& c, Words more) {
     }
     SVGASurface_HostWrites(*destination);
     SVGAFence_AddHostSync();
-    const MKSLockScope lock;
-    for (const MKSRenderRect& rect : rects) {
+    SVGALongList list(rects.size());
+    while (list.Next()) {
+        const MKSRenderRect& rect = rects[list.Index()];
         if (!SVGA3dRegion_IsInside({rect.x, rect.y, 0, rect.width, rect.height, 1},
                                    destination->Extent())) {
             return SVGACmdStatus::Refused;
         }
         if (rect.width != 0 && rect.height != 0) {
+            list.AddPixels(uint64_t{rect.width} * rect.height);
+            const MKSLockScope lock;
             mksRenderOps.active.LogicOpsColorFill(destination->HostId(), c.operation.code, c.color,
                                                   rect);
         }
     }
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 // ---- From one box to another -------------------------------------------------------------------
@@ -225,16 +232,19 @@ SVGACmdStatus ClearTypeBlend(const Text& c, Words more) {
         return SVGACmdStatus::Refused;
     }
     SVGASurface_HostWrites(*destination);
-    {
+    SVGALongList list(boxes.size());
+    while (list.Next()) {
+        const Svga3dRegion& box = boxes[list.Index()];
+        list.AddPixels(uint64_t{box.width} * box.height);
         const MKSLockScope lock;
         mksRenderOps.active.LogicOpsClearTypeBlend(
             work->HostId(), destination->HostId(),
             gamma ? gamma->HostId() : MKSRenderImageId{MKS_RENDER_NO_ID, 0, 0}, alpha->HostId(),
-            c.gammaIndex, c.color, c.flags, c.alphaOffset, boxes);
+            c.gammaIndex, c.color, c.flags, c.alphaOffset, {&box, 1});
     }
     SVGASurface_DiscardImage(*work);
     SVGAFence_AddHostSync();
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 using enum SVGACmdNeeds;

@@ -9,6 +9,7 @@
 #include "devices/svga/svgaFence.h"
 #include "devices/svga/svgaGMR.h"
 #include "devices/svga/svgaHB.h"
+#include "devices/svga/svgaLongCommand.h"
 #include "devices/svga/svgaMob.h"
 #include "devices/svga/svgaTransfer.h"
 #include "lib/svga/svga3dCaps.h"
@@ -127,7 +128,9 @@ SVGACmdStatus CopyWithMemory(const Dma& c, Words more) {
         return SVGACmdStatus::Refused;
     }
 
-    const uint32_t flags = GetDmaFlags(more);
+    SVGALongList list(boxes.size());
+    // Once the first boxes are there, nothing is discarded.
+    const uint32_t flags = list.IsBegun() ? 0 : GetDmaFlags(more);
     const bool isUpload = c.direction == TO_SURFACE;
     if (isUpload && (flags & DMA_DISCARD) != 0) {
         if (!svgaUser.gbObjects && image->surface->format == SVGA3D_BUFFER) {
@@ -146,7 +149,8 @@ SVGACmdStatus CopyWithMemory(const Dma& c, Words more) {
     {
         const MKSLockScope lock;
         uint32_t mode = ToMapMode(flags);
-        for (const Svga3dCopyRegion& box : boxes) {
+        while (list.Next()) {
+            const Svga3dCopyRegion& box = boxes[list.Index()];
             if (isUpload) {
                 mksRenderOps.active.WriteSurfaceBox(memory, image->HostId(), mode, box);
                 mode &= ~uint32_t{MKS_MAP_DISCARD};  // of the boxes before
@@ -159,7 +163,7 @@ SVGACmdStatus CopyWithMemory(const Dma& c, Words more) {
     if (isUpload) {
         SVGASurface_HostWrites(*image);
     }
-    return SVGACmdStatus::Done;
+    return list.End();
 }
 
 // ---- Buffers -----------------------------------------------------------------------------------

@@ -21,6 +21,7 @@
 
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaShared.h"
+#include "devices/svga/testing/svgaGuest.h"
 #include "lib/misc/page.h"
 #include "lib/svga/svga3dSurface.h"
 #include "qev/calls/graphics.h"
@@ -91,8 +92,10 @@ class Driver : public Guest {
         TestCheckpoint checkpoint;
         ASSERT_EQ(checkpoint.Save("SVGA"), CHECKPOINT_DONE);
         const std::vector<uint8_t> memory = ReadAll();
+        const auto buffers = Read<uint8_t>(svgaGuest::kHeader, kFirstByte - svgaGuest::kHeader);
         this->PowerOn(settings, Guest::Adapter::Restored);
         Write(kFirstByte, memory);
+        Write(svgaGuest::kHeader, buffers);
         {
             const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
             ASSERT_EQ(checkpoint.Restore("SVGA"), CHECKPOINT_DONE);
@@ -112,6 +115,10 @@ class Driver : public Guest {
     }
     // Has the adapter run the buffer, for a DX context or for none, and waits: SVGACBStatus.
     uint32_t Flush(uint32_t dxContext = kNone) {
+        Send(dxContext);
+        return Await();
+    }
+    void Send(uint32_t dxContext = kNone) {
         SVGACBHeader header = {};
         header.length = static_cast<uint32_t>(commands_.size() * sizeof(uint32_t));
         if (dxContext != kNone) {
@@ -119,6 +126,8 @@ class Driver : public Guest {
             header.dxContext = dxContext;
         }
         this->Submit(header, std::exchange(commands_, {}));
+    }
+    uint32_t Await() {
         const SVGACBHeader result = this->WaitForBuffer();
         if (result.status != SVGA_CB_COMPLETED) {
             // Its context has been stopped.

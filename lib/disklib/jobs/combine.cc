@@ -141,6 +141,29 @@ DiskLibError AttachWithDigests(DiskLibHandle* parent, DiskLibHandle* child) {
     return DISKLIB_SUCCESS;
 }
 
+// The pages of a combine may reach the disk in any order. So the destination's header is gone
+// before any hash of another link can lie behind it; the combine brings that of the topmost link.
+DiskLibError ClearDigestHeader(DiskLibHandle* digest, DiskLink* destination) {
+    IOVector vector;
+    iovec entry;
+    IOV_InitSingleEntry(&vector, &entry, 0, 1, DISKLIB_SECTOR_SIZE, DiskLibZeroBuffer(), false);
+    DiskLibResultSlot slot;
+    DiskLibIOCounter counter;
+    DiskLibIOCounter_Init(&counter, vector.numBytes, DiskLibAsyncDone, &slot);
+    DiskChainRWv(destination, vector, &counter, ROUTE_NEEDS_PARENT);
+    DISKLIB_TRY(DiskChainWait(digest->chain.get(), slot));
+    return DiskLinkSync(destination);
+}
+
+DiskLibError CombineDigest(DiskLibHandle* digest, uint32_t offset, uint32_t count,
+                           DiskLibProgressCallback progress) {
+    DiskLinkRange range;
+    DISKLIB_TRY(GetCombineRange(digest, offset, count, &range));
+    DISKLIB_TRY(DiskChainCheckCombine(*digest->chain, range));
+    DISKLIB_TRY(ClearDigestHeader(digest, range.back().get()));
+    return DiskLibCombineInt(digest, offset, count, progress);
+}
+
 }  // namespace
 
 DiskLibError DiskLib_Combine(DiskLibHandle* handle, uint32_t offset, uint32_t count,
@@ -148,7 +171,7 @@ DiskLibError DiskLib_Combine(DiskLibHandle* handle, uint32_t offset, uint32_t co
     DISKLIB_TRY(Reported(DiskLibCheckHandle(handle)));
     DiskLibDigestProgress halves(*handle, progress);
     if (DiskLibHandle* digest = DiskLib_DigestGetDisk(handle)) {
-        DISKLIB_TRY(Reported(DiskLibCombineInt(digest, offset, count, halves.ForDigest())));
+        DISKLIB_TRY(Reported(CombineDigest(digest, offset, count, halves.ForDigest())));
     }
     return Reported(DiskLibCombineInt(handle, offset, count, halves.ForDisk()));
 }

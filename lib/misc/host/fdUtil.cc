@@ -81,3 +81,23 @@ bool FdUtil_SetNonBlocking(int fd) {
     const int flags = fcntl(fd, F_GETFL);
     return flags != -1 && fcntl(fd, F_SETFL, flags | O_NONBLOCK) == 0;
 }
+
+bool FdUtil_Connect(int socket, const sockaddr* address, socklen_t length, int timeoutMs) {
+    if (connect(socket, address, length) == 0) {
+        return true;
+    }
+    if (errno != EINPROGRESS) {
+        return false;
+    }
+    const int waitError = FdUtil_WaitWritable(socket, timeoutMs) ? 0 : errno;
+    if (waitError != ETIMEDOUT) {
+        int error = 0;  // says more than that the socket has one
+        socklen_t size = sizeof error;
+        if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error != 0) {
+            errno = error;
+            return false;
+        }
+    }
+    errno = waitError;
+    return waitError == 0;
+}

@@ -5,6 +5,8 @@
 // at the end of the stream.
 #pragma once
 
+#include <sys/socket.h>
+
 #include <cstddef>
 
 // Until there is something to read (the end of the stream counts), or room to write.
@@ -18,3 +20,7 @@
                                      int timeoutMs);
 
 [[nodiscard]] bool FdUtil_SetNonBlocking(int fd);
+
+// Connects a non-blocking socket.
+[[nodiscard]] bool FdUtil_Connect(int socket, const sockaddr* address, socklen_t length,
+                                  int timeoutMs);

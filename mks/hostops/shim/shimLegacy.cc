@@ -578,8 +578,13 @@ void Shim3D_DrawPrimitives(uint32_t cid, const SVGALegacyContextState& state,
     }
     ApplyVertices(&context, decls, divisors, isTransformed);
     const std::optional<uint32_t> instances = CountInstances(divisors);
-    for (const MKSRenderPrimitiveRange& range : ranges) {
-        DrawRange(cid, &context, state, range, instances);
+    MKSRenderDrawProgress* const progress = mksRenderOps.drawProgress;
+    for (uint32_t i = progress ? progress->range : 0; i < ranges.size(); i++) {
+        DrawRange(cid, &context, state, ranges[i], instances);
+        if (progress && progress->isUnfinished) {
+            progress->range = i;
+            return;
+        }
     }
 }
 

@@ -1,7 +1,7 @@
 // The host's GL through EGL, off screen. See glHost.h.
 //
-// No X server is needed: EGL_PLATFORM=surfaceless makes one do without. Windows are drawn into
-// memory of the GPU that nobody sees, so that everything else works as with a display.
+// No X server is needed. Windows are drawn into memory of the GPU that nobody sees, so that
+// everything else works as with a display.
 #include <algorithm>
 #include <array>
 #include <map>
@@ -100,19 +100,31 @@ void Stop() {
     host = {};
 }
 
+// The default display may want an X server that isn't there.
+EGLDisplay OpenDisplay() {
+    EGLint major = 0, minor = 0;
+    const EGLDisplay byDefault = _vmeglGetDisplay(EGL_DEFAULT_DISPLAY);
+    if (_vmeglInitialize(byDefault, &major, &minor)) {
+        return byDefault;
+    }
+    const EGLDisplay withoutServer =
+        _vmeglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
+    return _vmeglInitialize(withoutServer, &major, &minor) ? withoutServer : EGL_NO_DISPLAY;
+}
+
 bool Start() {
     if (!VMGL_LoadEGL() || !VMGL_LoadGL()) {
         return false;
     }
     host = {};
-    host.display = _vmeglGetDisplay(EGL_DEFAULT_DISPLAY);
-    EGLint major = 0, minor = 0;
-    if (!_vmeglInitialize(host.display, &major, &minor) || !_vmeglBindAPI(EGL_OPENGL_API)) {
+    host.display = OpenDisplay();
+    if (host.display == EGL_NO_DISPLAY || !_vmeglBindAPI(EGL_OPENGL_API)) {
         Log("GLHostEGL: EGL can't be initialized, error 0x%x\n",
             static_cast<unsigned>(_vmeglGetError()));
         host = {};
         return false;
     }
+    VMGL_SetEGLDisplay(host.display);
     VMGL_RefreshExtensions();
     const EGLint attributes[] = {EGL_RENDERABLE_TYPE,
                                  EGL_OPENGL_BIT,

@@ -8,6 +8,7 @@
 #include "lib/log/log.h"
 #include "mks/main/mks.h"
 #include "mks/renderers/gl/glContextMux.h"
+#include "mks/renderers/gl/glDrawParts.h"
 #include "mks/renderers/gl/glFbo.h"
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/glSampler.h"
@@ -35,7 +36,8 @@ struct Draw {
     std::unique_ptr<GLSurface> dummy;          // is drawn to when there is no target
     const GLShaderProgram* program = nullptr;  // of the last draw
     uint32_t startInstance = 0;
-    uint32_t numUnits = 0;  // textures that the last draw bound
+    uint32_t firstInstance = 0;
+    uint32_t numUnits = 0;  // textures that the last draw bound, without those of attributes
     // For constant buffers that GL can't bind as they are.
     std::array<std::array<GLuint, GLSL_CONSTANT_BUFFERS>, GLSL_STAGES> constants = {};
 };
@@ -101,6 +103,9 @@ void BindTextures(const GLShaderProgram& program, const Shim3DDrawState& state) 
                        IsAlphaFormat(view->format) ? GLBorder::Alpha : GLBorder::Color);
     }
     draw.numUnits = static_cast<uint32_t>(program.samplers.size());
+    if (program.drawStop != -1) {
+        GLDrawParts_BindStop(draw.numUnits++, program.drawStop);
+    }
 }
 
 // ---- Targets ----------------------------------------------------------------------------------
@@ -331,7 +336,7 @@ std::array<GLint, 4> GetFetchFormat(const GLVertexFormat& format) {
 // Binds the buffer as a texture of bytes behind those of the program.
 void SendFetchedAttrib(const GLShaderProgram& program, const MKSRenderInputElement& element,
                        const GLVertexFormat& format, GLSurface* buffer, uint32_t stride,
-                       uint32_t offset, GLuint divisor) {
+                       uint32_t offset, GLuint divisor, uint32_t unit) {
     const std::string reg = std::to_string(element.inputRegister);
     const auto locate = [&](const char* name) {
         return _vmglGetUniformLocation(program.name, (name + reg).c_str());
@@ -340,7 +345,6 @@ void SendFetchedAttrib(const GLShaderProgram& program, const MKSRenderInputEleme
     if (texture == -1 || !buffer) {
         return;
     }
-    const uint32_t unit = draw.numUnits++;
     GLTextureView* const view =
         GLTextureView_GetInternal(SHIM3D_VIEW_SHADER_RESOURCE, buffer, 0, 0, GLSlices::One);
     if (view->texture == 0) {
@@ -363,10 +367,10 @@ void SendFetchedAttrib(const GLShaderProgram& program, const MKSRenderInputEleme
 
 // False when GL can't read the vertices.
 bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& state,
-                     uint32_t startInstance) {
+                     const GLDrawCall& call) {
     GLState_BindVertexArray(draw.vertexArray);
     uint32_t enabled = 0;
-    bool isAnyFetched = false;
+    uint32_t numFetched = 0;
     const Shim3DElementLayout* const layout = state.elementLayout;
     for (uint32_t i = 0; layout && i < layout->count; i++) {
         const MKSRenderInputElement& element = layout->elements[i];
@@ -389,8 +393,9 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         const bool isInstanced = element.inputSlotClass != 0;
         const uint32_t step = element.instanceDataStepRate;
         uint32_t offset = hasBuffer ? element.alignedByteOffset + binding.offset : 0;
-        if (!vmGL_ARB_base_instance.present && isInstanced && step != 0) {
-            offset += startInstance / step * stride;
+        if (isInstanced && step != 0) {
+            offset += call.firstInstance / step * stride;
+            offset += vmGL_ARB_base_instance.present ? 0 : call.startInstance * stride;
         }
         // A stride of 0 means "packed" to GL, and the same value for all to the guest.
         const GLuint divisor = stride == 0    ? kNeverSteps
@@ -399,9 +404,8 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
                                               : step;
         const GLuint reg = element.inputRegister;
         if (reg >= glManager.maxVertexAttribs) {
-            isAnyFetched = true;
             SendFetchedAttrib(program, element, format, hasBuffer ? buffer : nullptr, stride,
-                              offset, divisor);
+                              offset, divisor, draw.numUnits + numFetched++);
             continue;
         }
         GLState_BindArrayBuffer(hasBuffer ? buffer->buffer : GLSurfaceBuffer_GetZeros());
@@ -418,9 +422,9 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         }
         enabled |= 1U << reg;
     }
-    if (isAnyFetched) {
+    if (numFetched != 0) {
         _vmglUniform1i(_vmglGetUniformLocation(program.name, "baseInstance"),
-                       static_cast<GLint>(startInstance));
+                       vmGL_ARB_base_instance.present ? static_cast<GLint>(call.startInstance) : 0);
     }
     const uint32_t changed = enabled ^ draw.attribs.enabled;
     for (GLuint reg = 0; reg < glManager.maxVertexAttribs; reg++) {
@@ -590,19 +594,25 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
         GLState_SetClipDistances(program->clipDistances | state.fixed.clipPlaneEnable);
         GLState_Set(GLSwitch::SeamlessCube, GLContextMux_GetCurrent()->kind == SHIM3D_CONTEXT_DX);
     }
-    const bool restarts = call.isIndexed && state.fixed.primitiveRestartEnable;
+    const GLenum topology = GLMapTopology(state.topology);
+    const bool isStrip = topology == GL_LINE_STRIP || topology == GL_TRIANGLE_STRIP ||
+                         topology == GL_LINE_STRIP_ADJACENCY ||
+                         topology == GL_TRIANGLE_STRIP_ADJACENCY;
+    // In a list the index is one like others.
+    const bool restarts = call.isIndexed && state.fixed.primitiveRestartEnable && isStrip;
     GLState_Set(GLSwitch::PrimitiveRestart, restarts);
     if (restarts) {
         _vmglPrimitiveRestartIndex(state.fixed.primitiveRestartIndex);
     }
-    GLShader_SetProgramUniforms(*program, state, call.vertexBias, isForced);
+    GLShader_SetProgramUniforms(*program, state, call, isForced);
     constexpr uint32_t kVertices = SHIM3D_DIRTY_ELEMENT_LAYOUT | SHIM3D_DIRTY_INPUT_BUFFERS;
     if (isForced || (dirty.groups & (kVertices | kTextures)) ||
-        call.startInstance != draw.startInstance) {
-        if (!SendVertexInput(*program, state, call.startInstance)) {
+        call.startInstance != draw.startInstance || call.firstInstance != draw.firstInstance) {
+        if (!SendVertexInput(*program, state, call)) {
             return nullptr;
         }
         draw.startInstance = call.startInstance;
+        draw.firstInstance = call.firstInstance;
     }
     GLState_BindVertexArray(draw.vertexArray);
     if (isForced || (dirty.groups & SHIM3D_DIRTY_CONSTANT_BUFFERS) || !program->usesUniformBlocks) {
@@ -612,7 +622,6 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
 
     GLContextRecord* const context = GLContextMux_GetCurrent();
     const GLShaderObject* const geometry = program->key.stages[VMGI_PROGRAM_GEOMETRY];
-    const GLenum topology = GLMapTopology(state.topology);
     GLenum mode = topology == GL_POINTS ? GL_POINTS : GL_TRIANGLES;
     if (geometry) {
         mode = geometry->stage.outputPrimitive == VMGI_PRIMITIVE_POINTS       ? GL_POINTS

@@ -24,6 +24,9 @@ struct GLDrawCall {
     uint32_t startInstance = 0;
     int32_t vertexBias = 0;   // in the vertex numbers that the shader sees
     bool isPolyline = false;  // see GLSL_KEY_POLYLINE
+    // Of a part (glDrawParts.h).
+    uint32_t firstInstance = 0;
+    uint32_t firstPrimitive = 0;
 };
 
 // Makes the context the current one, and takes over what has changed in it. False when its

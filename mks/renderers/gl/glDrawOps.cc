@@ -5,6 +5,7 @@
 
 #include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glDraw.h"
+#include "mks/renderers/gl/glDrawParts.h"
 #include "mks/renderers/gl/glFbo.h"
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/glManagerUtil.h"
@@ -83,36 +84,96 @@ void DrawPolyline(const GLShaderProgram& program, const Shim3DDrawState& state,
     }
 }
 
-// ---- Indexes ----------------------------------------------------------------------------------
+// ---- Vertices ---------------------------------------------------------------------------------
 
-struct Indexes {
-    GLenum type;
-    const void* place;
-    GLsizei count;
+struct Vertices {
+    bool isIndexed;
+    bool isInstanced;
+    uint32_t count;  // of vertices or indexes, for each instance
+    uint32_t start;
+    int32_t baseVertex = 0;
+    uint32_t instanceCount = 1;
+    uint32_t startInstance = 0;
 };
-// Binds the index buffer, or zeros. Drivers read whatever they are told to, so indexes behind the
-// buffer's end aren't drawn.
-Indexes BindIndexes(const Shim3DDrawState& state, uint32_t startIndex, uint32_t indexCount) {
-    const SVGADXIndexBuffer& binding = state.indexBuffer;
-    const GLSurface* const buffer = GLManager_GetSurface(binding.surfaceId);
-    if (!buffer || buffer->buffer == 0) {
-        GLState_BindElementBuffer(GLSurfaceBuffer_GetZeros());
-        return {GL_UNSIGNED_BYTE, nullptr,
-                static_cast<GLsizei>(std::min(indexCount, kGLZeroBytes))};
-    }
-    GLState_BindElementBuffer(buffer->buffer);
-    const GLenum type = binding.indexSize == 2   ? GL_UNSIGNED_SHORT
-                        : binding.indexSize == 4 ? GL_UNSIGNED_INT
-                                                 : GL_UNSIGNED_BYTE;
-    const uint32_t size = std::max(binding.indexSize, 1U);
-    const uint64_t offset = binding.offset + uint64_t{startIndex} * size;
-    const uint64_t available = offset < buffer->Width() ? (buffer->Width() - offset) / size : 0;
-    return {type, reinterpret_cast<const void*>(offset),
-            static_cast<GLsizei>(std::min<uint64_t>(indexCount, available))};
+
+int32_t GetVertexBias(const Vertices& vertices) {
+    return !vertices.isIndexed                           ? static_cast<int32_t>(vertices.start)
+           : glManager.quirks.vertexIDIncludesBaseVertex ? vertices.baseVertex
+                                                         : 0;
 }
 
-int32_t IndexedBias(int32_t baseVertex) {
-    return glManager.quirks.vertexIDIncludesBaseVertex ? baseVertex : 0;
+void DrawArrays(GLenum mode, const Vertices& vertices, const GLDrawPart& part) {
+    const auto first = static_cast<GLint>(vertices.start + part.firstVertex);
+    const auto count = static_cast<GLsizei>(part.vertexCount);
+    const auto instances = static_cast<GLsizei>(part.instanceCount);
+    if (!vertices.isInstanced) {
+        _vmglDrawArrays(mode, first, count);
+    } else if (vmGL_ARB_base_instance.present) {
+        _vmglDrawArraysInstancedBaseInstance(mode, first, count, instances, vertices.startInstance);
+    } else {
+        _vmglDrawArraysInstancedARB(mode, first, count, instances);
+    }
+}
+
+void DrawElements(GLenum mode, const Vertices& vertices, const GLDrawPart& part, GLenum type,
+                  uint64_t offset) {
+    const auto* const place = reinterpret_cast<const void*>(offset);
+    const auto count = static_cast<GLsizei>(part.vertexCount);
+    const auto instances = static_cast<GLsizei>(part.instanceCount);
+    const int32_t bias = vertices.baseVertex;
+    if (!vertices.isInstanced) {
+        _vmglDrawElementsBaseVertex(mode, count, type, place, bias);
+    } else if (vmGL_ARB_base_instance.present) {
+        _vmglDrawElementsInstancedBaseVertexBaseInstance(mode, count, type, place, instances, bias,
+                                                         vertices.startInstance);
+    } else {
+        _vmglDrawElementsInstancedBaseVertex(mode, count, type, place, instances, bias);
+    }
+}
+
+void DrawPart(GLenum mode, const Vertices& vertices, const GLDrawPart& part,
+              const GLIndexes* indexes) {
+    if (mode == GL_TRIANGLE_FAN && part.firstVertex != 0) {
+        uint32_t offset = 0;
+        if (GLDrawParts_BindFan(part, vertices.isIndexed ? 0 : vertices.start, indexes, &offset)) {
+            DrawElements(mode, vertices, part, GL_UNSIGNED_INT, offset);
+        }
+    } else if (!indexes) {
+        DrawArrays(mode, vertices, part);
+    } else if (!indexes->buffer) {
+        GLState_BindElementBuffer(GLSurfaceBuffer_GetZeros());
+        DrawElements(mode, vertices, part, indexes->type, 0);
+    } else {
+        GLState_BindElementBuffer(indexes->buffer->buffer);
+        DrawElements(mode, vertices, part, indexes->type,
+                     indexes->offset + uint64_t{part.firstVertex} * indexes->size);
+    }
+}
+
+void DrawVertices(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
+                  const Vertices& vertices) {
+    const GLenum mode = GLMapTopology(state.topology);
+    // The numbers of all vertices are numbers to GL.
+    const uint64_t end = vertices.count + uint64_t{vertices.isIndexed ? 0 : vertices.start};
+    if (end > INT32_MAX || vertices.instanceCount > INT32_MAX || mode == kGLNoTopology) {
+        return;
+    }
+    const GLIndexes indexes = GLIndexes_Find(state, vertices.start, vertices.count);
+    for (GLDrawParts parts(state, mode, vertices.isIndexed ? indexes.count : vertices.count,
+                           vertices.instanceCount, vertices.isIndexed ? &indexes : nullptr);
+         parts.Next();) {
+        const GLDrawPart& part = parts.Get();
+        if (!GLDrawSendState(cid, state, dirty,
+                             {.isIndexed = vertices.isIndexed,
+                              .startInstance = vertices.startInstance,
+                              .vertexBias = GetVertexBias(vertices),
+                              .firstInstance = part.firstInstance,
+                              .firstPrimitive = part.firstPrimitive})) {
+            return;
+        }
+        DrawPart(mode, vertices, part, vertices.isIndexed ? &indexes : nullptr);
+        GLDraw_AfterDraw();
+    }
 }
 
 // ---- Clears -----------------------------------------------------------------------------------
@@ -212,85 +273,64 @@ void GLDraw_ExitPolylines() {
 
 void GLDraw_Draw(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
                  uint32_t vertexCount, uint32_t startVertex) {
-    const GLenum mode = GLMapTopology(state.topology);
-    if (startVertex > INT32_MAX || vertexCount > INT32_MAX || mode == kGLNoTopology) {
-        return;
+    if (!IsPolyline(state, vertexCount, startVertex)) {
+        return DrawVertices(
+            cid, state, dirty,
+            {.isIndexed = false, .isInstanced = false, .count = vertexCount, .start = startVertex});
     }
-    const bool isPolyline = IsPolyline(state, vertexCount, startVertex);
-    const GLShaderProgram* const program = GLDrawSendState(
-        cid, state, dirty,
-        {.vertexBias = static_cast<int32_t>(startVertex), .isPolyline = isPolyline});
-    if (!program) {
-        return;
-    }
-    if (isPolyline) {
+    if (const GLShaderProgram* const program =
+            GLDrawSendState(cid, state, dirty, {.isPolyline = true})) {
         DrawPolyline(*program, state, vertexCount);
-    } else {
-        _vmglDrawArrays(mode, static_cast<GLint>(startVertex), static_cast<GLsizei>(vertexCount));
+        GLDraw_AfterDraw();
     }
-    GLDraw_AfterDraw();
 }
 
 void GLDraw_DrawIndexed(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
                         uint32_t indexCount, uint32_t startIndex, int32_t baseVertex) {
-    const GLenum mode = GLMapTopology(state.topology);
-    if (indexCount > INT32_MAX || mode == kGLNoTopology ||
-        !GLDrawSendState(cid, state, dirty,
-                         {.isIndexed = true, .vertexBias = IndexedBias(baseVertex)})) {
-        return;
-    }
-    const Indexes indexes = BindIndexes(state, startIndex, indexCount);
-    _vmglDrawElementsBaseVertex(mode, indexes.count, indexes.type, indexes.place, baseVertex);
-    GLDraw_AfterDraw();
+    DrawVertices(cid, state, dirty,
+                 {.isIndexed = true,
+                  .isInstanced = false,
+                  .count = indexCount,
+                  .start = startIndex,
+                  .baseVertex = baseVertex});
 }
 
 void GLDraw_DrawInstanced(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
                           uint32_t verticesPerInstance, uint32_t instanceCount,
                           uint32_t startVertex, uint32_t startInstance) {
-    const GLenum mode = GLMapTopology(state.topology);
-    if (startVertex > INT32_MAX || verticesPerInstance > INT32_MAX || instanceCount > INT32_MAX ||
-        mode == kGLNoTopology ||
-        !GLDrawSendState(
-            cid, state, dirty,
-            {.startInstance = startInstance, .vertexBias = static_cast<int32_t>(startVertex)})) {
-        return;
-    }
-    const auto first = static_cast<GLint>(startVertex);
-    const auto count = static_cast<GLsizei>(verticesPerInstance);
-    const auto instances = static_cast<GLsizei>(instanceCount);
-    if (vmGL_ARB_base_instance.present) {
-        _vmglDrawArraysInstancedBaseInstance(mode, first, count, instances, startInstance);
-    } else {
-        _vmglDrawArraysInstancedARB(mode, first, count, instances);
-    }
-    GLDraw_AfterDraw();
+    DrawVertices(cid, state, dirty,
+                 {.isIndexed = false,
+                  .isInstanced = true,
+                  .count = verticesPerInstance,
+                  .start = startVertex,
+                  .instanceCount = instanceCount,
+                  .startInstance = startInstance});
 }
 
 void GLDraw_DrawIndexedInstanced(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
                                  uint32_t indicesPerInstance, uint32_t instanceCount,
                                  uint32_t startIndex, int32_t baseVertex, uint32_t startInstance) {
-    const GLenum mode = GLMapTopology(state.topology);
-    if (indicesPerInstance > INT32_MAX || instanceCount > INT32_MAX || mode == kGLNoTopology ||
-        !GLDrawSendState(cid, state, dirty,
-                         {.isIndexed = true,
-                          .startInstance = startInstance,
-                          .vertexBias = IndexedBias(baseVertex)})) {
-        return;
-    }
-    const Indexes indexes = BindIndexes(state, startIndex, indicesPerInstance);
-    const auto instances = static_cast<GLsizei>(instanceCount);
-    if (vmGL_ARB_base_instance.present) {
-        _vmglDrawElementsInstancedBaseVertexBaseInstance(
-            mode, indexes.count, indexes.type, indexes.place, instances, baseVertex, startInstance);
-    } else {
-        _vmglDrawElementsInstancedBaseVertex(mode, indexes.count, indexes.type, indexes.place,
-                                             instances, baseVertex);
-    }
-    GLDraw_AfterDraw();
+    DrawVertices(cid, state, dirty,
+                 {.isIndexed = true,
+                  .isInstanced = true,
+                  .count = indicesPerInstance,
+                  .start = startIndex,
+                  .baseVertex = baseVertex,
+                  .instanceCount = instanceCount,
+                  .startInstance = startInstance});
 }
 
 void GLDraw_DrawAuto(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty) {
+    constexpr uint32_t kLong = 1 << 20;  // bytes
     const GLenum mode = GLMapTopology(state.topology);
+    if (const GLSurface* const buffer = GLManager_GetSurface(state.vertexBuffers[0].surfaceId);
+        buffer && buffer->Width() > kLong) {
+        return DrawVertices(cid, state, dirty,
+                            {.isIndexed = false,
+                             .isInstanced = false,
+                             .count = GLStreamOut_CountVertices(state.vertexBuffers[0].surfaceId),
+                             .start = 0});
+    }
     if (mode != kGLNoTopology && GLDrawSendState(cid, state, dirty, {})) {
         GLStreamOut_DrawAuto(GLContextMux_GetCurrent(), state, mode);
         GLDraw_AfterDraw();

@@ -3,10 +3,12 @@
 
 #include <cstring>
 #include <functional>
+#include <random>
 #include <utility>
 
 #include "mks/lib/stateFFP/shaderParseSM4.h"
 #include "mks/lib/stateFFP/testing/sm4Stream.h"
+#include "mks/renderers/gl/glDrawParts.h"
 #include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/gl/vmgl.h"
 
@@ -304,6 +306,221 @@ TEST_P(GLDrawTest, SamplesAreResolved) {
     EXPECT_EQ(Pixel(7, 3), 0xFFFF0000u);
     EXPECT_EQ(Pixel(9, 3), kBackground);
     EXPECT_NEAR(Pixel(8, 3) >> 16 & 0xFF, 128, 2);
+}
+
+// ---- Draws in parts ----------------------------------------------------------------------------
+
+constexpr uint32_t kVertexId = 2, kInstanceId = 3;  // inputs behind the position and the instance's
+
+// The position is moved by what the instance has; a colour of the vertex's and the instance's
+// number goes to the pixels. With a loop, which ends at once, long draws begin with small parts.
+SM4Tokens NumberShader(bool hasLoop) {
+    constexpr uint32_t kScale = std::bit_cast<uint32_t>(1.0F / 256);
+    const auto number = [](uint32_t input, uint32_t mask) {
+        return SM4Instr(SM4_OP_UTOF, {SM4Dst(SM4_OPERAND_TEMP, mask), 0,
+                                      SM4Component(SM4_OPERAND_INPUT, 0), input});
+    };
+    const auto declare = [](uint32_t input, uint32_t name) {
+        return SM4Instr(SM4_OP_DCL_INPUT_SGV, {SM4Dst(SM4_OPERAND_INPUT, 1), input, name});
+    };
+    return SM4Stream(
+        SM4_VS_4_0,
+        {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
+         SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 1}),
+         declare(kVertexId, SM4_SYSTEM_VERTEX_ID), declare(kInstanceId, SM4_SYSTEM_INSTANCE_ID),
+         SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
+         SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 1}),
+         SM4Instr(SM4_OP_DCL_TEMPS, {1}),
+         hasLoop
+             ? SM4Tokens{SM4_OP_LOOP | 1 << 24, SM4_OP_BREAK | 1 << 24, SM4_OP_ENDLOOP | 1 << 24}
+             : SM4Tokens(),
+         SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT), 0,
+                               SM4Src(SM4_OPERAND_INPUT), 1}),
+         number(kVertexId, 5), number(kInstanceId, 10),
+         SM4Instr(SM4_OP_MUL, {SM4Dst(SM4_OPERAND_OUTPUT), 1, SM4Src(SM4_OPERAND_TEMP), 0, 0x4002,
+                               kScale, kScale, kScale, kScale}),
+         SM4Instr(SM4_OP_RET)});
+}
+
+// The vertex's number is red, the instance's green, the primitive's blue.
+SM4Tokens NumberPixels() {
+    constexpr uint32_t kConstant = 1, kPrimitive = 2;
+    constexpr uint32_t kScale = std::bit_cast<uint32_t>(1.0F / 256);
+    return SM4Stream(
+        SM4_PS_4_0,
+        {SM4Instr(SM4_OP_DCL_INPUT_PS, {SM4Dst(SM4_OPERAND_INPUT), 1}, kConstant),
+         SM4Instr(SM4_OP_DCL_INPUT_PS_SGV,
+                  {SM4Dst(SM4_OPERAND_INPUT, 1), kPrimitive, SM4_SYSTEM_PRIMITIVE_ID}, kConstant),
+         SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+         SM4Instr(SM4_OP_DCL_TEMPS, {1}),
+         SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_INPUT), 1}),
+         SM4Instr(SM4_OP_UTOF,
+                  {SM4Dst(SM4_OPERAND_TEMP, 4), 0, SM4Component(SM4_OPERAND_INPUT, 0), kPrimitive}),
+         SM4Instr(SM4_OP_MUL, {SM4Dst(SM4_OPERAND_TEMP, 4), 0, SM4Src(SM4_OPERAND_TEMP), 0, 0x4002,
+                               kScale, kScale, kScale, kScale}),
+         SM4Instr(SM4_OP_FRC, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+         SM4Instr(SM4_OP_RET)});
+}
+
+TEST_P(GLDrawTest, PartsLookLikeTheWhole) {
+    constexpr uint32_t kVertices = 700, kInstances = 11, kWide = 128;
+    constexpr uint16_t kCut = 0xFFFF;
+    std::mt19937 random(1);
+    const auto coordinate = [&](float most) {
+        return static_cast<float>(random() % 1000) / 500 * most - most;
+    };
+    std::vector<Point> vertices, moves;
+    Point at = {0, 0, 0, 1};
+    for (uint32_t i = 0; i < kVertices; i++) {
+        if (i % 8 == 0) {
+            at = {coordinate(0.6F), coordinate(0.6F), 0, 1};
+        }
+        vertices.push_back({at[0] + coordinate(0.2F), at[1] + coordinate(0.2F), 0, 1});
+    }
+    for (uint32_t i = 0; i < kInstances; i++) {
+        moves.push_back({coordinate(0.3F), coordinate(0.3F), 0, 0});
+    }
+    std::vector<uint16_t> indexes;
+    for (uint32_t i = 0; i < kVertices; i++) {
+        indexes.push_back(random() % 37 == 0 ? kCut : static_cast<uint16_t>(random() % kVertices));
+    }
+    SetVertices(vertices);
+    state_.vertexBuffers[1] = {
+        DefineBuffer(moves.data(), moves.size() * sizeof moves[0], MKS_SURFACE_VERTEX_BUFFER),
+        sizeof(Point), 0};
+    state_.indexBuffer = {
+        DefineBuffer(indexes.data(), indexes.size() * 2, MKS_SURFACE_INDEX_BUFFER), 2, 0,
+        SVGA3D_R16_UINT};
+    const std::array<MKSRenderInputElement, 2> inputs = {
+        {{0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0}, {1, 0, SVGA3D_R32G32B32A32_FLOAT, 1, 3, 1}}};
+    state_.elementLayoutId = Ops().DXDefineElementLayout(inputs);
+    SetRasterizer([](MKSRenderRasterizerState* state) { state->cullMode = 3; });
+    const uint32_t target = MKSRenderOps_DefineSurface({.format = SVGA3D_B8G8R8A8_UNORM,
+                                                        .extent = {kWide, kWide, 1},
+                                                        .usageClass = MKS_SURFACE_GUEST});
+    state_.renderTargetViewIds[0] =
+        Ops().DXDefineRenderTargetView(target, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
+    state_.viewports[0] = {0, 0, kWide, kWide, 0, 1};
+    state_.stages[1].shaderId = DefineShader(1, NumberPixels());
+    const uint32_t shaders[] = {DefineShader(0, NumberShader(false)),
+                                DefineShader(0, NumberShader(true))};
+
+    constexpr SVGA3dPrimitiveType kTopologies[] = {
+        SVGA3D_PRIMITIVE_POINTLIST, SVGA3D_PRIMITIVE_LINELIST, SVGA3D_PRIMITIVE_LINESTRIP,
+        SVGA3D_PRIMITIVE_TRIANGLELIST, SVGA3D_PRIMITIVE_TRIANGLESTRIP};
+    for (const uint32_t topology : kTopologies) {
+        for (const bool isIndexed : {false, true}) {
+            for (const uint32_t instances : {1U, kInstances}) {
+                SCOPED_TRACE(testing::Message() << topology << isIndexed << instances);
+                state_.topology = topology;
+                std::array<std::vector<uint32_t>, 2> pictures;
+                for (size_t i = 0; i < pictures.size(); i++) {
+                    state_.stages[0].shaderId = shaders[i];
+                    Clear();
+                    SVGA3dState_MarkAllChanged(&dirty_);
+                    if (isIndexed) {
+                        Ops().DXDrawIndexedInstanced(cid_, state_, dirty_, kVertices - 5, instances,
+                                                     5, 0, 0);
+                    } else {
+                        Ops().DXDrawInstanced(cid_, state_, dirty_, kVertices - 5, instances, 5, 0);
+                    }
+                    pictures[i].resize(kWide * kWide);
+                    MKSRenderOps_ReadSurfaceToBuffer({target, 0, 0}, pictures[i].data(), kWide * 4);
+                }
+                EXPECT_EQ(pictures[0], pictures[1]);
+                EXPECT_GT(
+                    std::ranges::count_if(pictures[0], [](uint32_t p) { return p != kBackground; }),
+                    100);
+            }
+        }
+    }
+}
+
+// The caller has its turn while the draw goes on.
+TEST_P(GLDrawTest, LongDrawsAreGoneOnWith) {
+    constexpr uint32_t kPoints = 5'000'000;
+    alignas(8) std::array<uint8_t, MKS_RENDER_QUERY_RESULT_SIZE> result = {};
+    const uint32_t query = Ops().DXCreateQuery(cid_, 0, 0, result.data());
+    SetVertices({{0, 0, 0, 1}});
+    state_.vertexBuffers[0].stride = 0;
+    state_.topology = SVGA3D_PRIMITIVE_POINTLIST;
+    SVGA3dState_MarkAllChanged(&dirty_);
+    Ops().DXBeginQuery(query);
+    MKSRenderDrawProgress progress;
+    uint32_t turns = 0;
+    do {
+        const MKSRenderLongDraw scope(&progress);
+        Ops().DXDraw(cid_, state_, dirty_, kPoints, 7);
+        turns++;
+    } while (progress.isUnfinished);
+    Ops().DXEndQuery(query);
+    while (!Ops().DXGetQueryResult(query, result.data())) {
+    }
+    uint32_t samples;
+    memcpy(&samples, result.data(), sizeof samples);
+    EXPECT_EQ(samples, kPoints);
+    EXPECT_GT(turns, 1u);
+    Ops().DXDestroyQuery(query);
+}
+
+TEST_P(GLDrawTest, EndlessLoopsEnd) {
+    if (!vmGL_ARB_buffer_storage.present) {
+        GTEST_SKIP() << "this GL can't be told to end a loop";
+    }
+    const auto longest = std::exchange(glLongestLoops, std::chrono::milliseconds(100));
+    state_.stages[1].shaderId = DefineShader(
+        1, SM4Stream(
+               SM4_PS_4_0,
+               {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                SM4Instr(SM4_OP_DCL_TEMPS, {1}), SM4Instr(SM4_OP_LOOP),
+                SM4Instr(SM4_OP_FRC, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+                SM4Instr(SM4_OP_ENDLOOP),
+                SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+                SM4Instr(SM4_OP_RET)}));
+    const uint32_t target = MKSRenderOps_DefineSurface({.format = SVGA3D_B8G8R8A8_UNORM,
+                                                        .extent = {2048, 2048, 1},
+                                                        .usageClass = MKS_SURFACE_GUEST});
+    const uint32_t view =
+        std::exchange(state_.renderTargetViewIds[0],
+                      Ops().DXDefineRenderTargetView(target, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1}));
+    state_.viewports[0] = {0, 0, 2048, 2048, 0, 1};
+    Draw();  // would take minutes
+    state_.renderTargetViewIds[0] = view;
+    state_.viewports[0] = {0, 0, kSize, kSize, 0, 1};
+    Paint(1, 1, 1, 1);
+    Draw();
+    EXPECT_EQ(Pixel(3, 3), 0xFFFFFFFFu);
+    glLongestLoops = longest;
+}
+
+// Each function calls the next one twice, and compilers put them in line.
+TEST_P(GLDrawTest, CallsDontMultiply) {
+    constexpr uint32_t kFunctions = 40;
+    const auto shader = [](uint32_t functions) {
+        const auto call = [](uint32_t number) {
+            return SM4Instr(SM4_OP_CALL, {SM4Plain(SM4_OPERAND_LABEL), number});
+        };
+        SM4Tokens calls;
+        for (uint32_t i = 0; i < functions; i++) {
+            const SM4Tokens label = SM4Instr(SM4_OP_LABEL, {SM4Plain(SM4_OPERAND_LABEL), i});
+            calls.insert(calls.end(), label.begin(), label.end());
+            if (i + 1 < functions) {
+                const SM4Tokens twice = SM4Repeat(2, call(i + 1));
+                calls.insert(calls.end(), twice.begin(), twice.end());
+            }
+            calls.push_back(SM4_OP_RET | 1 << 24);
+        }
+        return SM4Stream(SM4_PS_4_0,
+                         {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}), call(0),
+                          SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0, 0, 0}),
+                          SM4Instr(SM4_OP_RET), calls});
+    };
+    state_.stages[1].shaderId = DefineShader(1, shader(kFunctions));
+    Draw();
+    EXPECT_EQ(Pixel(3, 3), kBackground);
+    state_.stages[1].shaderId = DefineShader(1, shader(4));
+    Draw();
+    EXPECT_EQ(Pixel(3, 3), 0u);
 }
 
 }  // namespace

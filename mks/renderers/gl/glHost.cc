@@ -2,6 +2,7 @@
 
 #include "lib/log/log.h"
 #include "mks/main/mks.h"
+#include "mks/main/mksMsg.h"
 #include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/vmgl.h"
@@ -12,6 +13,8 @@ namespace {
 // Under the GL lock.
 const GLHostOps* host = nullptr;  // while its context exists
 bool isLostReported = false;      // of that context
+bool isSubstitute = false;        // it stands in for the X server that the process had
+bool hadServer = false;
 
 // The host's GPU or its driver was reset, and took all contexts with it.
 bool WasReset() {
@@ -30,9 +33,7 @@ void GLHost_MakeCurrent() {
     } else {
         static uint32_t counter = 0;
         WarningThrottled(&counter, "GLHost: The host's GL context can't be made current\n");
-        // Without its X server a renderer can't start again. The 2D-only one has a substitute; a
-        // guest with 3D would end, and so it runs on without a picture.
-        isLost = !glManager.started;
+        isLost = true;
     }
     if (isLost && !isLostReported) {
         isLostReported = true;
@@ -49,13 +50,29 @@ void GLHost_ReleaseCurrent() {
     }
 }
 
-bool GLHost_Start() {
-    const GLHostOps* const ops = mks.config.enableEGL ? &eglHostOps : &glxHostOps;
-    if (!ops->Start()) {
+bool GLHost_Start(GLHostLoss loss) {
+    const GLHostOps* ops = mks.config.enableEGL ? &eglHostOps : &glxHostOps;
+    bool isStarted = ops->Start();
+    isSubstitute = !isStarted && hadServer && loss == GLHostLoss::GoOffScreen;
+    if (isSubstitute) {
+        Log("GLHost: There is no X server any more. Trying without one\n");
+        ops = &eglHostOps;
+        isStarted = ops->Start();
+    }
+    if (!isStarted) {
+        if (!hadServer && !mks.config.enableEGL) {
+            MKS_PostMsg(MsgSeverity::Warning,
+                        "@&!*@*@(msg.glX.noHardwareAccel)Hardware graphics acceleration is not "
+                        "available. As a result, this virtual machine may experience very low "
+                        "graphics performance. Follow the instructions provided by your graphics "
+                        "card vendor or Linux distribution in order to update your computer's "
+                        "OpenGL drivers.");
+        }
         VMGL_UnloadGL();
         return false;
     }
     host = ops;
+    hadServer |= ops == &glxHostOps;
     isLostReported = false;
     return true;
 }
@@ -68,7 +85,8 @@ void GLHost_Stop() {
     }
 }
 
-bool GLHost_StartCompose() { return host && host->StartCompose(); }
+// What a substitute draws into windows nobody sees. Another back-end shows them.
+bool GLHost_StartCompose() { return host && !isSubstitute && host->StartCompose(); }
 void GLHost_StopCompose() {
     if (host) {
         host->StopCompose();

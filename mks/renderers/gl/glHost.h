@@ -15,7 +15,11 @@ void GLHost_ReleaseCurrent();
 
 // For the renderer's start and stop. False, with the reason in the log. Afterwards the context is
 // current.
-[[nodiscard]] bool GLHost_Start();
+//
+// A renderer may have to start again after the X server has gone. For a guest with 3D that is done
+// off screen, so that remote viewers see the guest again.
+enum class GLHostLoss { Fail, GoOffScreen };
+[[nodiscard]] bool GLHost_Start(GLHostLoss loss);
 void GLHost_Stop();
 
 // ---- Windows. Under the MKS lock --------------------------------------------------------------

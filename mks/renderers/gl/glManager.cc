@@ -9,6 +9,7 @@
 #include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glDraw.h"
 #include "mks/renderers/gl/glDrawOps.h"
+#include "mks/renderers/gl/glDrawParts.h"
 #include "mks/renderers/gl/glFbo.h"
 #include "mks/renderers/gl/glManagerUtil.h"
 #include "mks/renderers/gl/glPrograms.h"
@@ -195,6 +196,9 @@ void CheckVendor() {
     glManager.isNVIDIA = VMGL_VendorContains("NVIDIA");
     glManager.isIntel = VMGL_VendorContains("Intel");
     glManager.isAMD = VMGL_VendorContains("ATI Tech") || VMGL_VendorContains("AMD");
+    glManager.drawsWithProcessor = VMGL_RendererContains("llvmpipe") ||
+                                   VMGL_RendererContains("softpipe") ||
+                                   VMGL_RendererContains("Software");
     glManager.isIntelHD3000 = glManager.isIntel && VMGL_RendererContains("HD Graphics 3000");
 }
 
@@ -243,6 +247,7 @@ void FillGLSLTarget() {
     target.shadowArrayOffsetType = quirks.shadowArrayOffsetType;
     target.maxVertexAttribs = glManager.maxVertexAttribs;
     target.lineStippleVertices = glManager.lineStippleVertices;
+    target.stopsLoops = glManager.drawsWithProcessor && vmGL_ARB_buffer_storage.present;
 }
 
 bool StartModules() {
@@ -267,7 +272,7 @@ bool StartModules() {
     _vmglPointParameteri(GL_POINT_SPRITE_COORD_ORIGIN, GL_LOWER_LEFT);
     GLTextureView_InitCache();
     return GLSurfaceBuffer_InitZeros() && GLSampler_InitFixed() && GLPrograms_Init() &&
-           GLDraw_Init();
+           GLDraw_Init() && GLDrawParts_Init();
 }
 
 }  // namespace
@@ -305,6 +310,7 @@ void GLManager_Exit() {
     glManager.shaders.clear();
     GLDraw_ExitPolylines();
     GLDraw_Exit();
+    GLDrawParts_Exit();
     GLChangeMap_Exit();
     GLPrograms_Exit();
     GLSurfaceTexture_ExitStaging();

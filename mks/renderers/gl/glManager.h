@@ -12,7 +12,8 @@
 //     glWindowComp   the host's windows         glChangeMap    what has changed on a screen
 //     glslMain       shaders as GLSL            glShader       linked programs
 //     glDraw         a draw's state             glDrawOps      draws and clears
-//     glQuery, glStreamOut          glVideo        decoded video
+//     glDrawParts    long draws                 glVideo        decoded video
+//     glQuery        queries                    glStreamOut    vertices written to buffers
 //
 // One host context draws for all contexts of the guest. Everything here runs on the thread that
 // holds the GL lock, with that context current, and takes no locks of its own.
@@ -52,6 +53,7 @@ struct GLManager {
     bool isNVIDIA = false;
     bool isIntel = false;
     bool isIntelHD3000 = false;
+    bool drawsWithProcessor = false;
     bool es2Compatibility = false;
     bool srgbDecode = false;
     bool stencilTexturing = false;

@@ -28,7 +28,7 @@ void GLRenderer_Stop() {
 
 bool GLRenderer_Start(SVGA3dRendererLimits* limits) {
     *limits = {};
-    if (!GLHost_Start()) {
+    if (!GLHost_Start(GLHostLoss::GoOffScreen)) {
         Warning("GLWindow: GLHost init failed\n");
         return false;
     }
@@ -146,10 +146,10 @@ const MKSRenderOpsTable MKSRenderOpsGL = {
     .DXEndQuery = GLQuery_End,
     .DXGetQueryResult = GLQuery_GetResult,
     .DXDestroyQuery = GLQuery_Destroy,
-    .CreateVideoDecoder = GLRender_VideoDefineDecoder,
-    .DestroyVideoDecoder = GLRender_VideoDestroyDecoder,
-    .VideoDecodeFrame = GLRender_VideoDecodeFrame,
-    .VideoDecoderQuery = GLRender_VideoDecodeFrameFromPtr,
+    .CreateVideoDecoder = VideoRenderer_DefineDecoder,
+    .DestroyVideoDecoder = VideoRenderer_DestroyDecoder,
+    .VideoDecodeFrame = VideoRenderer_DecodeFrame,
+    .VideoDecoderQuery = VideoRenderer_DecodeFrameFromPtr,
     .CreateVideoProcessor = GLRender_VideoDefineProcessor,
     .DestroyVideoProcessor = GLRender_VideoDestroyProcessor,
     .VideoProcessorBlt = GLRender_VideoProcessFrame,

@@ -14,6 +14,7 @@
 #include "mks/renderers/gl/glslMain.h"
 #include "mks/renderers/gl/vmgl.h"
 
+struct GLDrawCall;
 struct GLStreamOutput;
 struct GLTextureView;
 
@@ -64,6 +65,9 @@ struct GLShaderProgram {
     GLint stipplePattern = -1;
     GLint lineWidth = -1;
     GLint vertexBias = -1;
+    GLint instanceBias = -1;
+    GLint primitiveBias = -1;
+    GLint drawStop = -1;
     GLint pointSize = -1;
     GLint winding = -1;
     GLint cullFace = -1;
@@ -76,6 +80,9 @@ struct GLShaderProgram {
     bool readsSamples = false;  // the pixel stage runs for each sample
     uint8_t clipDistances = 0;
     uint8_t colorOutputs = 0;  // a bit for each target that is written
+
+    size_t textBytes = 0;
+    uint64_t lastUse = 0;
 };
 
 // Slots of the shared part's table (shimTypes.h).
@@ -87,7 +94,7 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
 // Sends what has changed; `isForced` all of it, for a program that wasn't the last one. It must be
 // the current one.
 void GLShader_SetProgramUniforms(const GLShaderProgram& program, const Shim3DDrawState& state,
-                                 int32_t vertexBias, bool isForced);
+                                 const GLDrawCall& call, bool isForced);
 
 // What a vertex format is to a shader (glDraw.h has the formats).
 GLSLAttribType GLShader_GetAttribType(uint32_t format, bool isGuestDefined);

@@ -218,6 +218,16 @@ void GLStreamOut_EndCurrent() {
     }
 }
 
+uint32_t GLStreamOut_CountVertices(uint32_t sid) {
+    GLSurface* const buffer = GLManager_GetSurface(sid);
+    if (!buffer || !buffer->IsBuffer()) {
+        return 0;
+    }
+    GLStreamOut_EndCurrent();
+    Collect(buffer);
+    return VerticesWritten(buffer);
+}
+
 void GLStreamOut_DrawAuto(GLContextRecord* context, const Shim3DDrawState& state, GLenum topology) {
     GLSurface* const buffer = GLManager_GetSurface(state.vertexBuffers[0].surfaceId);
     if (!buffer || !buffer->IsBuffer()) {

@@ -55,6 +55,8 @@ void GLStreamOut_Begin(GLContextRecord* context, const Shim3DDrawState& state, G
 void GLStreamOut_End(GLContextRecord* context);
 void GLStreamOut_EndCurrent();
 
+// How many vertices were written to the surface.
+uint32_t GLStreamOut_CountVertices(uint32_t sid);
 // Draws the vertices that were written to the first vertex buffer.
 void GLStreamOut_DrawAuto(GLContextRecord* context, const Shim3DDrawState& state, GLenum topology);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <list>
 
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 #include "mks/main/mks.h"
 #include "mks/renderers/gl/glFbo.h"
@@ -17,6 +18,9 @@
 namespace {
 
 constexpr uint32_t kCacheSize = 128;
+// For texels that views have of their own. A guest can have thousands of views of a large surface.
+constexpr uint64_t kMaxStorageBytes = uint64_t{1} << 30;
+uint64_t allStorageBytes = 0;
 std::list<std::unique_ptr<GLTextureView>> internalViews;  // the newest first
 
 bool IsStencilFormat(uint32_t format) {
@@ -189,9 +193,20 @@ void MakeStorage(GLTextureView* view) {
         definition.arraySize = isVolume ? 1 : view->sliceCount;
         definition.extent = {extent.width, extent.height, isVolume ? view->sliceCount : 1};
     }
+    const uint64_t bytes = SVGA3dSurface_GetSerializedSize(
+        definition.format, definition.extent, definition.mipLevels, definition.arraySize,
+        std::max(definition.sampleCount, 1U), 0);
+    if (allStorageBytes + bytes > kMaxStorageBytes) {
+        GUEST_WARNING("GLTextureView: There is no memory for another view.\n");
+        return;
+    }
     GLImageClaim_Init(view, surface, view->firstMip, view->mipCount, view->firstSlice,
                       view->sliceCount);
     view->storage = GLSurface_Create(definition, nullptr);
+    if (view->storage) {
+        view->storageBytes = bytes;
+        allStorageBytes += bytes;
+    }
 }
 
 // Whole claims of buffers are one image.
@@ -216,6 +231,7 @@ GLTextureView::~GLTextureView() {
         GLImageClaim_Release(this, glManager.quirks.nvidiaGpuFreezingBug
                                        ? GLImageRelease::Drop
                                        : GLImageRelease::CopyBack);
+        allStorageBytes -= storageBytes;
     }
     DeleteTexture(texture);
     for (const Variant& variant : variants) {

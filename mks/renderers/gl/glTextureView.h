@@ -26,6 +26,7 @@ struct GLTextureView final : Shim3DView, GLImageClaim {
     GLuint texture = 0;  // over the surface's texels
     GLenum textureTarget = GL_NONE;
     std::unique_ptr<GLSurface> storage;
+    uint64_t storageBytes = 0;
 
     // The same texels for shaders that declare another dimension, made when they are needed.
     struct Variant {

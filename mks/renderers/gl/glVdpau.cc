@@ -198,17 +198,16 @@ bool Start() {
 }  // namespace
 
 const GLVideoBackend glVideoVDPAU = {
-    .needsLongSlices = false,
-    .Start = Start,
-    .Stop = Stop,
-    .GetVideoCaps = VDPAU_GetVideoCaps,
-    .createPicture = CreatePicture,
-    .CreateDecoder =
-        [](const VideoDecoderConfig& config) {
-            VideoDecoderConfig named = config;
-            named.name = "VDPAU";
-            return VDPAU_CreateDecoder(named);
+    .host =
+        {
+            .name = "VDPAU",
+            .needsLongSlices = false,
+            .Start = Start,
+            .Stop = Stop,
+            .createPicture = CreatePicture,
+            .CreateDecoder = VDPAU_CreateDecoder,
         },
+    .GetVideoCaps = VDPAU_GetVideoCaps,
     .CreateProcessor = []() -> std::unique_ptr<GLVideoProcessor> {
         return std::make_unique<Mixer>();
     },

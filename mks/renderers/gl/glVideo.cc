@@ -34,16 +34,8 @@ constexpr char kWatermark[] =
     "  **   **  **** "
     "                ";
 
-struct Decoder {
-    VMVADecoderConfig config;
-    // Made for its first picture, of whose size it stays.
-    std::unique_ptr<VideoDecoder> host;
-};
-
 struct Video {
     const GLVideoBackend* backend = nullptr;
-    VideoCache* cache = nullptr;
-    std::array<std::unique_ptr<Decoder>, VMVA_MAX_OBJECTS> decoders;
     std::array<bool, VMVA_MAX_OBJECTS> processorsInUse = {};
     std::array<std::unique_ptr<GLVideoProcessor>, VMVA_MAX_OBJECTS> processors;
 };
@@ -73,10 +65,10 @@ void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSur
         !VideoItem_Clip({size.width, size.height}, &srcRect, &dstRect)) {
         return;
     }
-    const bool isProcessed = processor && video.cache && !mks.config.glUseVideoPPBlits &&
+    const bool isProcessed = processor && !mks.config.glUseVideoPPBlits &&
                              item.frameFormat == VIDEO_FRAME_PROGRESSIVE && src.mip == 0;
     const VideoPicture* const picture =
-        isProcessed ? VideoCache_Lookup(video.cache, GetKey(src)) : nullptr;
+        isProcessed ? VideoRenderer_FindPicture(GetKey(src)) : nullptr;
     if (picture) {
         const Svga3dExtent srcSize = src.Extent();
         GLSurfaceImage_Sync(dst);
@@ -88,54 +80,18 @@ void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSur
     GLSurface_StretchBlit(src, dst, ToBox(srcRect), ToBox(dstRect), GL_BLIT_SMOOTH);
 }
 
-}  // namespace
-
-// ---- What the decode layer calls ---------------------------------------------------------------
-
-void GLVideo_CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config) {
-    video.decoders[decoder] = std::make_unique<Decoder>(Decoder{.config = config, .host = nullptr});
-}
-
-void GLVideo_DestroyDecoder(uint32_t decoder) { video.decoders[decoder] = nullptr; }
-
-VMVADecodeMode GLVideo_DecodeStartFrame(uint32_t id, const MKSRenderImageId& target) {
-    Decoder* const decoder = video.decoders[id].get();
+bool FindTarget(const MKSRenderImageId& target, VideoCacheKey* key, VideoPictureSize* size) {
     const GLSurfaceImage image = GLSurface_GetImage(target);
-    if (!video.backend || !decoder || !image.surface || image.surface->IsBuffer()) {
-        return VMVADecodeMode::None;
+    if (!image.surface || image.surface->IsBuffer()) {
+        return false;
     }
-    if (!decoder->host) {
-        const Svga3dExtent size = image.Extent();
-        decoder->host =
-            video.backend->CreateDecoder({.cache = video.cache,
-                                          .width = size.width,
-                                          .height = size.height,
-                                          .numRenderTargets = decoder->config.numRenderTargets});
-    }
-    return decoder->host->StartFrame(GetKey(image));
+    const Svga3dExtent extent = image.Extent();
+    *key = GetKey(image);
+    *size = {extent.width, extent.height};
+    return true;
 }
 
-void GLVideo_DecodeRender(uint32_t decoder, std::span<const MKSRenderVideoData> buffers) {
-    if (video.decoders[decoder] && video.decoders[decoder]->host) {
-        video.decoders[decoder]->host->Render(buffers);
-    }
-}
-
-void GLVideo_DecodeEndFrame(uint32_t decoder) {
-    if (video.decoders[decoder] && video.decoders[decoder]->host) {
-        video.decoders[decoder]->host->EndFrame();
-    }
-}
-
-namespace {
-
-constexpr VMVAVideoCallbacks kCallbacks = {
-    .CreateDecoder = GLVideo_CreateDecoder,
-    .DestroyDecoder = GLVideo_DestroyDecoder,
-    .StartFrame = GLVideo_DecodeStartFrame,
-    .Render = GLVideo_DecodeRender,
-    .EndFrame = GLVideo_DecodeEndFrame,
-};
+constexpr VideoRenderer kRenderer = {.ops = &MKSRenderOpsGL, .FindTarget = FindTarget};
 
 }  // namespace
 
@@ -150,27 +106,21 @@ void GLVideo_LoadLibraries() {
 }
 
 void GLVideo_Start() {
+    VideoRenderer_Start(kRenderer);
     if (!mks.config.enableHardwareVideo) {
         return;
     }
     for (const GLVideoBackend* const backend : {&glVideoXvBA, &glVideoVDPAU, &glVideoVAAPI}) {
-        if (backend->Start()) {
+        if (VideoRenderer_UseBackend(backend->host)) {
             video.backend = backend;
-            video.cache =
-                backend->createPicture ? VideoCache_Create(backend->createPicture) : nullptr;
             return;
         }
     }
 }
 
 void GLVideo_Stop() {
-    video.decoders = {};
-    video.processors = {};
-    VideoCache_Destroy(video.cache);
-    if (video.backend) {
-        video.backend->Stop();
-    }
     video = {};
+    VideoRenderer_Stop();
 }
 
 void GLVideo_UnloadLibraries() { XVBA_Unload(); }
@@ -185,31 +135,6 @@ bool GLVideo_IsSupported() {
 }
 
 // ---- Render operations -------------------------------------------------------------------------
-
-uint32_t GLRender_VideoDefineDecoder(uint32_t profile, uint32_t width, uint32_t height,
-                                     uint32_t outputFormat, uint32_t numRenderTargets) {
-    return VMVAOnMKSVideo_DefineDecoderFallback(kCallbacks, profile, width, height, outputFormat,
-                                                numRenderTargets);
-}
-
-void GLRender_VideoDestroyDecoder(uint32_t decoder) {
-    VMVAOnMKSVideo_DestroyDecoderFallback(kCallbacks, decoder);
-}
-
-bool GLRender_VideoDecodeFrame(uint32_t decoder, const MKSRenderImageId& target,
-                               std::span<const MKSRenderVideoBuffer> buffers, uint32_t flags,
-                               std::span<const MKSRenderImageId> /*references*/) {
-    const bool isParsed =
-        video.backend && video.backend->needsLongSlices && !(flags & MKS_VIDEO_LONG_SLICES);
-    return VMVAH264DecodeOnMKS_DecodeFrame(
-        MKSRenderOpsGL, kCallbacks, isParsed ? VMVADecodeRoad::Parse : VMVADecodeRoad::Direct,
-        decoder, target, buffers, flags);
-}
-
-bool GLRender_VideoDecodeFrameFromPtr(uint32_t decoder, const MKSRenderImageId& target,
-                                      std::span<const MKSRenderVideoData> data, uint32_t flags) {
-    return VMVAH264DecodeOnMKS_DecodeFrameFromPtr(kCallbacks, decoder, target, data, flags);
-}
 
 uint32_t GLRender_VideoDefineProcessor(uint32_t /*width*/, uint32_t /*height*/,
                                        uint32_t /*framesPerSecond*/, uint32_t /*outputFormat*/) {
@@ -232,7 +157,7 @@ void GLRender_VideoDestroyProcessor(uint32_t processor) {
     if (processor < VMVA_MAX_OBJECTS && video.processorsInUse[processor]) {
         video.processorsInUse[processor] = false;
         video.processors[processor] = nullptr;
-        MKSVideoWatermark_Destroy(MKSRenderOpsGL);
+        MKSVideoWatermark_Destroy();
     }
 }
 

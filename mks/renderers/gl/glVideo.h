@@ -1,8 +1,8 @@
 // Video of the guest, decoded by the host into the renderer's surfaces.
 //
-//     glVideo           the render operations, and what the back-ends share
+//     glVideo           processors, and what the back-ends share
 //     glVaapi, glVdpau, glXvba   the back-ends; the first that the host has serves
-//     mks/renderers/video        their decoders, and the cache of decoded pictures
+//     mks/renderers/video        decoders (videoRenderer.h), and the cache of decoded pictures
 //
 // A decoded picture stays in the decoder's own surface. It is the newest version of its image
 // (GLImageClaim), and is copied into the texture when something reads that. All of this needs
@@ -14,7 +14,7 @@
 #include <memory>
 
 #include "mks/renderers/gl/glSurface.h"
-#include "mks/renderers/video/videoDecoder.h"
+#include "mks/renderers/video/videoRenderer.h"
 
 // With the renderer's start and stop, while its context is current.
 void GLVideo_LoadLibraries();
@@ -24,24 +24,8 @@ void GLVideo_UnloadLibraries();
 uint32_t GLVideo_GetVideoCaps(uint32_t capability);  // VideoCapability; 0 without a back-end
 bool GLVideo_IsSupported();
 
-// ---- What the decode layer calls: see VMVAVideoCallbacks ---------------------------------------
-
-void GLVideo_CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config);
-void GLVideo_DestroyDecoder(uint32_t decoder);
-VMVADecodeMode GLVideo_DecodeStartFrame(uint32_t decoder, const MKSRenderImageId& target);
-void GLVideo_DecodeRender(uint32_t decoder, std::span<const MKSRenderVideoData> buffers);
-void GLVideo_DecodeEndFrame(uint32_t decoder);
-
 // ---- Render operations: see mksRenderOpsTable.h ------------------------------------------------
 
-uint32_t GLRender_VideoDefineDecoder(uint32_t profile, uint32_t width, uint32_t height,
-                                     uint32_t outputFormat, uint32_t numRenderTargets);
-void GLRender_VideoDestroyDecoder(uint32_t decoder);
-bool GLRender_VideoDecodeFrame(uint32_t decoder, const MKSRenderImageId& target,
-                               std::span<const MKSRenderVideoBuffer> buffers, uint32_t flags,
-                               std::span<const MKSRenderImageId> references);
-bool GLRender_VideoDecodeFrameFromPtr(uint32_t decoder, const MKSRenderImageId& target,
-                                      std::span<const MKSRenderVideoData> data, uint32_t flags);
 uint32_t GLRender_VideoDefineProcessor(uint32_t width, uint32_t height, uint32_t framesPerSecond,
                                        uint32_t outputFormat);
 void GLRender_VideoDestroyProcessor(uint32_t processor);
@@ -67,12 +51,8 @@ class GLVideoProcessor {
 };
 
 struct GLVideoBackend {
-    bool needsLongSlices;  // it can't do with the short ones that guests prefer
-    bool (*Start)();       // false, with nothing left, when the host doesn't have it
-    void (*Stop)();
+    VideoBackend host;
     uint32_t (*GetVideoCaps)(uint32_t capability);
-    VideoPictureFactory createPicture;
-    std::unique_ptr<VideoDecoder> (*CreateDecoder)(const VideoDecoderConfig& config);
     std::unique_ptr<GLVideoProcessor> (*CreateProcessor)();  // null where the blits serve
 };
 extern const GLVideoBackend glVideoVAAPI;

@@ -158,13 +158,26 @@ class GLVideoTest : public testing::Test {
     std::unique_ptr<H264Stream> stream_;
 };
 
+// GL_INTEL_texture_from_handle, which no software GL has: here a handle is an address.
+uint32_t numShared = 0;
+void ShareMemory(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height,
+                 uintptr_t handle, GLenum format, GLenum type) {
+    numShared++;
+    _vmglPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    _vmglPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    _vmglTexImage2D(target, level, internalFormat, width, height, 0, format, type,
+                    reinterpret_cast<const void*>(handle));
+}
+
 TEST_F(GLVideoTest, DecodesIntoTextures) {
     const auto& ops = mksRenderOps.active;
     EXPECT_TRUE(ops.QueryFeature(MKS_FEATURE_VIDEO));
     const std::vector<GuestPicture> pictures = MakeGuestPictures(*stream_);
     const uint32_t count = static_cast<uint32_t>(pictures.size());
+    _vmglTextureFromHandleINTEL = ShareMemory;
     for (const bool hasLongSlices : {true, false}) {
         SCOPED_TRACE(hasLongSlices);
+        vmGL_INTEL_texture_from_handle.present = hasLongSlices;
         // With fewer targets than pictures, so that some are used again.
         const uint32_t decoder =
             ops.CreateVideoDecoder(kH264Profile, stream_->width, stream_->height, SVGA3D_NV12, 5);
@@ -185,6 +198,7 @@ TEST_F(GLVideoTest, DecodesIntoTextures) {
         ops.DestroyVideoDecoder(decoder);
         MKSRenderOps_DestroySurface(sid);
     }
+    EXPECT_GE(numShared, count);
 }
 
 TEST_F(GLVideoTest, ScalesByTheDriverOrByBlits) {
@@ -219,8 +233,10 @@ TEST_F(GLVideoTest, ScalesByTheDriverOrByBlits) {
     int64_t difference = 0;
     size_t numDrawn = 0;
     for (size_t i = 0; i < results[0].size(); i++) {
-        const int64_t green = results[0][i] >> 8 & 0xFF;
-        difference += std::abs(green - (results[1][i] >> 8 & 0xFF));
+        for (int shift = 0; shift < 24; shift += 8) {
+            const int64_t channel = results[0][i] >> shift & 0xFF;
+            difference += std::abs(channel - (results[1][i] >> shift & 0xFF));
+        }
         numDrawn += results[0][i] != 0xFF00FF00 ? 1 : 0;
     }
     EXPECT_GT(numDrawn, width * height / 4);

@@ -1,18 +1,20 @@
 // A machine in a window that GL draws.
 #include <gtest/gtest.h>
 
-#include <sched.h>
 #include <stdlib.h>
-#include <sys/mount.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <memory>
+#include <vector>
 
 #include "mks/x11/testing/xvfb.h"
 #include "monitor/boot/testing/realMachine.h"
+#include "monitor/boot/testing/screenPort.h"
 
 namespace {
+
+constexpr uint32_t kGrey = 0xAAAAAA;  // of the machine's text
 
 struct Choice {
     const char* renderer;
@@ -31,11 +33,31 @@ INSTANTIATE_TEST_SUITE_P(
         return info.param.renderer + std::string(info.param.glVersion ? "OnOldGL" : "");
     });
 
+std::string GetWindowObstacle() {
+    return system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null && which xwd convert >/dev/null")
+               ? "needs python3-xlib, x11-apps and imagemagick"
+               : RealMachine::GetClientObstacle();
+}
+
+// Opens a window that shows the machine's text.
+void ExpectWindow(const RealMachine& machine) {
+    const std::string output = machine.Path("window.log");
+    EXPECT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
+                      machine.Path("vm.qev") + " >" + output + " 2>&1 &")
+                         .c_str()),
+              0);
+    EXPECT_EQ(system(("for i in $(seq 200); do"
+                      "  xwd -silent -root | convert xwd:- -format %c histogram:info: | "
+                      "  grep -q AAAAAA && exit 0;"
+                      "  sleep 0.1; done; cat " +
+                      output + "; exit 1")
+                         .c_str()),
+              0)
+        << machine.Log();
+}
+
 TEST_P(GLWindowTest, ShowsTheMachine) {
-    if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null && which xwd convert >/dev/null")) {
-        GTEST_SKIP() << "needs python3-xlib, x11-apps and imagemagick";
-    }
-    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+    if (const std::string obstacle = GetWindowObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
     const Xvfb server("1024x768x24");
@@ -55,18 +77,7 @@ TEST_P(GLWindowTest, ShowsTheMachine) {
     ASSERT_TRUE(machine.Start());
     unsetenv("MESA_GL_VERSION_OVERRIDE");
     ASSERT_TRUE(machine.Expect("No drive can boot"));
-    const std::string program = "/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py ";
-    const std::string output = machine.Path("window.log");
-    EXPECT_EQ(system((program + machine.Path("vm.qev") + " >" + output + " 2>&1 &").c_str()), 0);
-    // The text is light grey.
-    EXPECT_EQ(system(("for i in $(seq 200); do"
-                      "  xwd -silent -root | convert xwd:- -format %c histogram:info: | "
-                      "  grep -q AAAAAA && exit 0;"
-                      "  sleep 0.1; done; cat " +
-                      output + "; exit 1")
-                         .c_str()),
-              0)
-        << machine.Log();
+    ExpectWindow(machine);
     if (const char* command = getenv("QEV_TEST_WINDOW")) {  // for a look
         EXPECT_EQ(system(command), 0);
     }
@@ -77,24 +88,32 @@ TEST_P(GLWindowTest, ShowsTheMachine) {
     EXPECT_EQ(machine.Wait(), 0);
 }
 
-// A machine that loses its server looks for others. It must not find those of other tests, which
-// may end at any moment.
-bool HideOtherServers() {
-    constexpr char kSockets[] = "/tmp/.X11-unix";
-    mkdir(kSockets, 01777);
-    return unshare(CLONE_NEWNS) == 0 &&
-           mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-           mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;
-}
+struct Loss {
+    const char* name;
+    const char* renderer;
+    const char* settings;
+    std::vector<std::string> options;
+    const char* substitute;  // while there is no X server
+};
 
-TEST(GLWindow, MachinesOutliveTheServer) {
-    if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null")) {
-        GTEST_SKIP() << "needs python3-xlib";
-    }
-    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+class GLWindowLossTest : public testing::TestWithParam<Loss> {};
+INSTANTIATE_TEST_SUITE_P(
+    , GLWindowLossTest,
+    testing::Values(
+        Loss{"GLRenderer", "GLRenderer", "mks.prefer3dRenderer = TRUE\n", {}, "GLRenderer"},
+        Loss{"GLRendererWithoutEGL",
+             "GLRenderer",
+             "mks.prefer3dRenderer = TRUE\n",
+             {"-s", "vmgl.libEGL=/nowhere/libEGL.so"},
+             "MKSBasicOps"},
+        Loss{"GLBasic", "GLBasic", "mks.enableGLRenderer = FALSE\n", {}, "MKSBasicOps"}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_P(GLWindowLossTest, MachinesOutliveTheServer) {
+    if (const std::string obstacle = GetWindowObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
-    if (!HideOtherServers()) {
+    if (!Xvfb::HideOthers()) {
         GTEST_SKIP() << "only root can hide the servers of other tests";
     }
     Xvfb server("1024x768x24");
@@ -102,18 +121,15 @@ TEST(GLWindow, MachinesOutliveTheServer) {
         GTEST_SKIP() << "there is no Xvfb";
     }
     setenv("DISPLAY", server.Name().c_str(), 1);
+    const ScreenPort screen;
     RealMachine machine(
         "mks.allowAcceleratedRenderers = \"TRUE\"\n"
         "mks.gl.allowBlacklistedDrivers = \"TRUE\"\n"
-        "mks.runFullRendererOnlyWhenNeeded = \"FALSE\"\n"
-        "mks.enableGLRenderer = \"FALSE\"\n");
-    ASSERT_TRUE(machine.Start());
+        "mks.runFullRendererOnlyWhenNeeded = \"FALSE\"\n" +
+        screen.Settings() + GetParam().settings);
+    ASSERT_TRUE(machine.Start(GetParam().options));
     ASSERT_TRUE(machine.Expect("No drive can boot"));
-    ASSERT_NE(machine.Log().find("Started GLBasic"), std::string::npos) << machine.Log();
-    const std::string window = "/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
-                               machine.Path("vm.qev") + " >/dev/null 2>&1 &";
-    EXPECT_EQ(system(window.c_str()), 0);
-    const auto waitFor = [&](const char* text, size_t from = 0) {
+    const auto waitFor = [&](const std::string& text, size_t from = 0) {
         for (int i = 0; i < 200 && machine.Log().find(text, from) == std::string::npos; i++) {
             usleep(100'000);
         }
@@ -121,10 +137,27 @@ TEST(GLWindow, MachinesOutliveTheServer) {
         EXPECT_NE(place, std::string::npos) << machine.Log();
         return place;
     };
-    waitFor("GLWindow: successfully started");
+    waitFor(std::string("MKS-RenderMain: Started ") + GetParam().renderer);
+    ExpectWindow(machine);
+    const std::unique_ptr<RfbClient> viewer = screen.Watch();
+    ASSERT_TRUE(viewer->WaitFor([&] { return std::ranges::count(viewer->pixels, kGrey) > 100; }));
+    const auto showsTheSame = [&] {
+        const std::unique_ptr<RfbClient> another = screen.Watch();
+        return another->WaitFor([&] { return another->pixels == viewer->pixels; });
+    };
     server.Kill();
-    // On another server, or else the one that needs none.
-    waitFor("MKS-RenderMain: Started ", waitFor("MKS-RenderMain: LostRenderer"));
+    const size_t loss = waitFor("MKS-RenderMain: LostRenderer");
+    waitFor(std::string("MKS-RenderMain: Started ") + GetParam().substitute, loss);
+    EXPECT_TRUE(showsTheSame());
+    // The server comes back, and windows with it.
+    const Xvfb next("1024x768x24", server.Name());
+    ASSERT_EQ(next.Name(), server.Name());
+    ExpectWindow(machine);
+    if (GetParam().renderer != std::string("GLBasic")) {
+        waitFor("MKS-RenderMain: Started GLRenderer", loss);
+        EXPECT_TRUE(showsTheSame());
+    }
+    EXPECT_EQ(machine.Log().find("lost capabilities"), std::string::npos) << machine.Log();
     EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff")) << machine.Log();
     EXPECT_EQ(machine.Wait(), 0);
 }

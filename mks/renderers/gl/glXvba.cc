@@ -68,14 +68,15 @@ constexpr XVBARenderer kRenderer = {.OnDecoded = OnDecoded};
 }  // namespace
 
 const GLVideoBackend glVideoXvBA = {
-    .needsLongSlices = false,
-    .Start = XVBA_Init,
-    .Stop = [] {},
+    .host = {
+        .name = "XVBA",
+        .needsLongSlices = false,
+        .Start = XVBA_Init,
+        .Stop = [] {},
+        .createPicture = nullptr,
+        .CreateDecoder =
+            [](const VideoDecoderConfig& config) { return XVBA_CreateDecoder(config, kRenderer); },
+    },
     .GetVideoCaps = XVBA_GetVideoCaps,
-    .CreateDecoder =
-        [](const VideoDecoderConfig& config) {
-            VideoDecoderConfig named = config;
-            named.name = "XVBA";
-            return XVBA_CreateDecoder(named, kRenderer);
-        },
+    .CreateProcessor = nullptr,
 };

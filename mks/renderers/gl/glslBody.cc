@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <map>
+#include <vector>
 
 #include "lib/log/log.h"
 #include "lib/string/str.h"
@@ -14,7 +16,8 @@
 namespace {
 
 constexpr uint32_t kMaxInstructions = 8192;
-constexpr size_t kMaxDepth = 24;  // of blocks, for the drivers' compilers
+constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;  // with each function wherever it is called
+constexpr size_t kMaxDepth = 24;                        // of blocks, for the drivers' compilers
 constexpr size_t kMaxSignature = 32;
 
 std::string Number(uint32_t value) { return std::to_string(value); }
@@ -374,6 +377,12 @@ class Translation {
         VMGILiteralKind kind;
         std::array<uint32_t, 4> words;
     };
+    struct Function {
+        uint32_t instructions = 0;
+        uint32_t inlined = 0;  // instructions with those of the functions that it calls; 0: unknown
+        std::vector<uint32_t> calls;
+    };
+    static constexpr uint32_t kMainFunction = UINT32_MAX;
     struct Block {
         VMGIOpcode end;
         bool hasElse;
@@ -406,10 +415,14 @@ class Translation {
         deepest_ = std::max(deepest_, flow_.size());
     }
     void Close(VMGIOpcode end);
+    void BeginLoop();
+    uint32_t CountInlined(uint32_t number);
 
     const GLSLTarget& target_;
     GLShaderVMGIStage& stage_;
     const std::string prefix_;
+    std::map<uint32_t, Function> functions_;  // by number
+    uint32_t function_ = kMainFunction;       // that is being translated
     std::string declarations_;
     std::string body_ = "void shader_fn(ivec2 aL) {\n";
     bool isMainOpen_ = true;
@@ -548,6 +561,7 @@ void Translation::SetProperty(const VMGIProperty& property) {
             declarations_ += std::string("layout(") + name(value) + ") out;\n";
             break;
         case VMGI_PROPERTY_GS_MAX_OUTPUT_VERTICES:
+            stage_.maxVertices = value;
             declarations_ += "layout(max_vertices=" + Number(value) + ") out;\n";
             break;
         default:
@@ -803,6 +817,13 @@ std::string Translation::Query(const VMGIInstruction& instruction) {
 
 // ---- Flow -------------------------------------------------------------------------------------
 
+void Translation::BeginLoop() {
+    stage_.hasLoops = true;
+    if (target_.stopsLoops && stage_.kind == VMGI_PROGRAM_PIXEL) {
+        body_ += "if (isStopped()) break;\n";
+    }
+}
+
 void Translation::Close(VMGIOpcode end) {
     if (flow_.empty()) {
         Warning("Insufficient flow operations on the stack.\n");
@@ -837,6 +858,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             return true;
         case VMGI_OP_BGNLOOP:
             body_ += "while (true) {\n";
+            BeginLoop();
             Open(VMGI_OP_ENDLOOP);
             return true;
         case VMGI_OP_REP:
@@ -847,6 +869,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             };
             // A counting loop has its counter first.
             body_ += "for (int i = 0; i < " + value(hasCounter ? 1 : 0, 0) + "; i++) {\n";
+            BeginLoop();
             if (hasCounter) {
                 body_ += "ivec2 aL = ivec2(" + value(1, 1) + " + i * " + value(1, 2) + ");\n";
             }
@@ -881,6 +904,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             declarations_ += head + ";\n";
             body_ += head + " {\n";
             Open(VMGI_OP_ENDSUB);
+            function_ = instruction.number;
             return true;
         }
         case VMGI_OP_CAL:
@@ -892,6 +916,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             if (instruction.opcode == VMGI_OP_CALLC) {
                 onCondition("");
             }
+            functions_[function_].calls.push_back(instruction.label);
             body_ += "shader_fn_" + Number(instruction.label) + "(aL);\n";
             return true;
         case VMGI_OP_BRK:
@@ -1043,6 +1068,7 @@ void Translation::Run(VMGIReader* reader) {
                 Translate(item.instruction);
                 previous_ = item.instruction.opcode;
                 instructions++;
+                functions_[function_].instructions++;
                 break;
             default:
                 break;
@@ -1069,8 +1095,27 @@ void Translation::Run(VMGIReader* reader) {
         Warning("%s: Control flow stack too deep, blanking the shader.\n", "TranslateBody");
         return;
     }
+    if (CountInlined(kMainFunction) > kMaxInlined) {
+        Warning("%s: Too many calls, blanking the shader.\n", "TranslateBody");
+        return;
+    }
     stage_.declarations = std::move(declarations_);
     stage_.body = std::move(body_);
+}
+
+// Compilers put a function wherever it is called: a few that call each other twice would fill the
+// host's memory. One that calls itself has no end.
+uint32_t Translation::CountInlined(uint32_t number) {
+    Function& function = functions_[number];
+    if (function.inlined == 0) {
+        function.inlined = kMaxInlined + 1;  // for whoever comes here again from here
+        uint32_t count = function.instructions;
+        for (const uint32_t called : function.calls) {
+            count = std::min(count + CountInlined(called), kMaxInlined + 1);
+        }
+        function.inlined = std::max(count, 1U);
+    }
+    return function.inlined;
 }
 
 }  // namespace

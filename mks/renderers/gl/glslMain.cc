@@ -190,6 +190,15 @@ float edgeAttenuation() {
 }
 )";
 
+// ---- Loops ------------------------------------------------------------------------------------
+
+// Each turn reads another word, or compilers would read it once before the loop.
+constexpr char kIsStopped[] = R"(
+uniform usamplerBuffer drawStop;
+int turns = 0;
+bool isStopped() { return texelFetch(drawStop, ++turns & 1).x != 0u; }
+)";
+
 // ---- The main text ----------------------------------------------------------------------------
 
 class MainText {
@@ -311,10 +320,17 @@ void MainText::Uniforms() {
     if (IsVertex() && ::Has(stage_.signature.inputs, VMGI_SEMANTIC_VERTEX_ID)) {
         text_ += "uniform int vertexBias;\n";
     }
+    if (IsVertex() && ::Has(stage_.signature.inputs, VMGI_SEMANTIC_INSTANCE_ID)) {
+        text_ += "uniform int instanceBias;\n";
+    }
+    if (stage_.usesPrimitiveId || ::Has(stage_.signature.inputs, VMGI_SEMANTIC_PRIMITIVE_ID)) {
+        text_ += "uniform int primitiveBias;\n";
+    }
     if (!IsPixel()) {
         return;
     }
     text_ += source_.decodesGamma ? "uniform uint enableGammaDecodes;\n" : "";
+    text_ += target_.stopsLoops && stage_.hasLoops ? kIsStopped : "";
     if (stage_.queriesTargetSamples) {
         text_ += "uniform uint numRTSamples;\nuniform bool samplePatternRT;\n";
     }
@@ -338,9 +354,14 @@ BuiltIn MainText::GetInput(const GLSLSignatureEntry& entry) const {
     };
     switch (entry.semantic) {
         case VMGI_SEMANTIC_PRIMITIVE_ID:
-            return integer(IsGeometry() ? "gl_PrimitiveIDIn" : "gl_PrimitiveID");
+            // A geometry stage of the guest gives its own numbers to the pixel stage.
+            return integer(IsGeometry() ? "gl_PrimitiveIDIn + primitiveBias"
+                           : source_.previous &&
+                                   ::Has(source_.previous->outputs, VMGI_SEMANTIC_PRIMITIVE_ID)
+                               ? "gl_PrimitiveID"
+                               : "gl_PrimitiveID + primitiveBias");
         case VMGI_SEMANTIC_INSTANCE_ID:
-            return IsVertex() ? integer("gl_InstanceID") : BuiltIn{};
+            return IsVertex() ? integer("gl_InstanceID + instanceBias") : BuiltIn{};
         case VMGI_SEMANTIC_VERTEX_ID:
             return IsVertex() ? integer("gl_VertexID - vertexBias") : BuiltIn{};
         default:
@@ -501,7 +522,7 @@ void MainText::CopyInputs() {
         seen |= 1U << (input.reg & 31);
     }
     if (stage_.usesPrimitiveId && IsGeometry()) {
-        text_ += "primID = intBitsToFloat(ivec4(gl_PrimitiveIDIn));\n";
+        text_ += "primID = intBitsToFloat(ivec4(gl_PrimitiveIDIn + primitiveBias));\n";
     }
 }
 

@@ -56,6 +56,7 @@ struct GLSLTarget {
     uint32_t shadowArrayOffsetType = 0;  // of textureOffset: 2 ivec2, 1 vec2, 0 takes none
     uint32_t maxVertexAttribs = 16;
     uint32_t lineStippleVertices = 0;  // of a polyline that one geometry shader can stipple
+    bool stopsLoops = false;           // of pixel stages: see glDrawParts.h
 };
 
 // ---- A translated stage -----------------------------------------------------------------------
@@ -150,6 +151,7 @@ struct GLShaderVMGIStage {
     VMGIPrimitive inputPrimitive = VMGI_PRIMITIVE_POINTS;
     VMGIPrimitive outputPrimitive = VMGI_PRIMITIVE_POINTS;
     uint32_t registersPerVertex = 0;
+    uint32_t maxVertices = 0;  // that it makes of a primitive
 
     // One more than the highest register of the legacy constants, or 0.
     uint32_t floatConstants = 0;
@@ -162,6 +164,7 @@ struct GLShaderVMGIStage {
     std::array<uint16_t, GLSL_NUM_DIMS> textureOps = {};  // GLSLTextureOp, by GLSLDimension
 
     uint32_t clipDistanceMask = 0;  // of the distances that it writes
+    bool hasLoops = false;
     bool usesPrimitiveId = false;
     bool writesDepth = false;
     bool writesCoverage = false;

@@ -15,7 +15,6 @@
 #include "lib/misc/posix.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksLocks.h"
-#include "mks/main/mksMsg.h"
 #include "mks/renderers/gl/glHost.h"
 #include "mks/renderers/gl/vmglWindow.h"
 #include "mks/swb/swbWindow.h"
@@ -373,11 +372,6 @@ bool Start() {
     const MKSLockScope lock;
     host = {};
     if (!SelectDisplay()) {
-        MKS_PostMsg(MsgSeverity::Warning,
-                    "@&!*@*@(msg.glX.noHardwareAccel)Hardware graphics acceleration is not "
-                    "available. As a result, this virtual machine may experience very low graphics "
-                    "performance. Follow the instructions provided by your graphics card vendor or "
-                    "Linux distribution in order to update your computer's OpenGL drivers.");
         Warning("GLHostX11: %s error: No X11 Display is available!\n", "GLX_Init");
         return false;
     }

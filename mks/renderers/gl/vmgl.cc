@@ -75,6 +75,7 @@ VMGLExtension* const kExtensions[] = {
 struct Loader {
     std::optional<bool> result;  // of VMGL_LoadGL
     void* library = nullptr;
+    EGLDisplay eglDisplay = EGL_NO_DISPLAY;  // that the contexts belong to, or else they are GLX's
     std::string path;
     int32_t major = 0, minor = 0, release = 0;
     int32_t glslMajor = 0, glslMinor = 0;
@@ -105,8 +106,8 @@ void* Open(const std::string& path) {
 void ResolveGL() {
     using Resolver = Function (*)(const char* name);
     Resolver resolver = nullptr;
-    if (mks.config.enableEGL) {
-        resolver = reinterpret_cast<Resolver>(dlsym(RTLD_DEFAULT, "eglGetProcAddress"));
+    if (loader.eglDisplay) {
+        resolver = reinterpret_cast<Resolver>(_vmeglGetProcAddress);
     } else {
         resolver = reinterpret_cast<Resolver>(dlsym(loader.library, "glXGetProcAddressARB"));
     }
@@ -152,9 +153,7 @@ void ParseExtensions(const char* text, VMGLReport report, const char* prefix) {
 }
 
 const char* GetEGLExtensions() {
-    return mks.config.enableEGL
-               ? _vmeglQueryString(_vmeglGetDisplay(EGL_DEFAULT_DISPLAY), EGL_EXTENSIONS)
-               : nullptr;
+    return loader.eglDisplay ? _vmeglQueryString(loader.eglDisplay, EGL_EXTENSIONS) : nullptr;
 }
 
 const char* GetGLXExtensions() {
@@ -162,7 +161,7 @@ const char* GetGLXExtensions() {
     if (!display) {
         display = XConnection_GetDisplay();
     }
-    if (!display) {
+    if (!display || MKSXlib_IsDisplayLost(display)) {
         return nullptr;
     }
     const MKSXlibDisplayScope scope(display);
@@ -238,9 +237,6 @@ const char* OrNull(const char* text) { return text ? text : "(null)"; }
 }  // namespace
 
 bool VMGL_LoadEGL() {
-    if (!mks.config.enableEGL) {
-        return false;
-    }
     if (!eglLibrary) {
         eglLibrary =
             Open(ConfigDB_GetPathName("libEGL.so.1", "vmgl.libEGL").value_or("libEGL.so.1"));
@@ -354,6 +350,8 @@ void VMGL_QueryInfo(VMGLReport report, const char* prefix) {
     }
     ResolveGL();
 }
+
+void VMGL_SetEGLDisplay(void* display) { loader.eglDisplay = display; }
 
 void VMGL_RefreshExtensions() {
     ParseExtensions(GetEGLExtensions(), VMGLReport::Quiet, "");

@@ -19,6 +19,11 @@
 #include <cstdint>
 #include <string_view>
 
+// Of GL_INTEL_texture_from_handle, which the headers lack: makes the texture that is bound one of
+// memory of the kernel's graphics driver.
+void glTextureFromHandleINTEL(GLenum target, GLint level, GLint internalFormat, GLsizei width,
+                              GLsizei height, uintptr_t handle, GLenum format, GLenum type);
+
 #define GL_FUNCTION(name) extern decltype(&name) _vm##name;
 #include "mks/renderers/gl/glFunctions.inc"
 #undef GL_FUNCTION
@@ -34,11 +39,13 @@ struct VMGLExtension {
 // What the pointers hold while nothing is loaded.
 [[noreturn]] void DLSym_Null();
 
-// Load the libraries, once: later calls give the first one's result. "mks.enableEGL" decides
-// whether EGL is used, which stays loaded. False, with the reason in the log.
+// Load the libraries, once: later calls give the first one's result. EGL stays loaded. False, with
+// the reason in the log.
 [[nodiscard]] bool VMGL_LoadEGL();
 [[nodiscard]] bool VMGL_LoadGL();
 void VMGL_UnloadGL();
+// Contexts are EGL's from here to VMGL_UnloadGL, and GLX's otherwise.
+void VMGL_SetEGLDisplay(void* display);
 
 // With a context current: reads its version and extensions. The settings "vmgl.EXTENSION" switch
 // an extension on or off whatever the driver says.

@@ -347,7 +347,7 @@ uint32_t GetMaxTextureSize() {
 
 bool Start(SVGA3dRendererLimits* limits) {
     *limits = {};
-    if (!GLHost_Start()) {
+    if (!GLHost_Start(GLHostLoss::Fail)) {
         Log("GLBasic: Failed to start GLBasic\n");
         return false;
     }
@@ -447,10 +447,10 @@ const MKSRenderOpsTable mksRenderOpsGLBasic = {
     .BasicAlphaBlend = GLBasicAlphaBlend,
     .DebugMarker = [](const char*) {},
     .FillSurfaceOnes = Generic::FillSurfaceOnes,
-    .CreateVideoDecoder = BasicVideo_DefineDecoder,
-    .DestroyVideoDecoder = BasicVideo_DestroyDecoder,
-    .VideoDecodeFrame = BasicVideo_DecodeFrame,
-    .VideoDecoderQuery = BasicVideo_DecodeFrameFromPtr,
+    .CreateVideoDecoder = VideoRenderer_DefineDecoder,
+    .DestroyVideoDecoder = VideoRenderer_DestroyDecoder,
+    .VideoDecodeFrame = VideoRenderer_DecodeFrame,
+    .VideoDecoderQuery = VideoRenderer_DecodeFrameFromPtr,
     .CreateVideoProcessor = BasicVideo_DefineProcessor,
     .DestroyVideoProcessor = BasicVideo_DestroyProcessor,
     .VideoProcessorBlt = BasicVideo_ProcessFrame,

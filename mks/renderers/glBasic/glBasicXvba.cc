@@ -36,12 +36,14 @@ bool CopyPicture(const VideoCacheKey& key, const VideoPicture*, const VideoPictu
 }  // namespace
 
 const BasicVideoBackend glBasicVideoXvBA = {
-    .name = "BXVBA",
-    .needsLongSlices = false,
-    .Start = XVBA_Init,
-    .Stop = [] {},
-    .createPicture = nullptr,
-    .CreateDecoder =
-        [](const VideoDecoderConfig& config) { return XVBA_CreateDecoder(config, kRenderer); },
+    .host = {
+        .name = "BXVBA",
+        .needsLongSlices = false,
+        .Start = XVBA_Init,
+        .Stop = [] {},
+        .createPicture = nullptr,
+        .CreateDecoder =
+            [](const VideoDecoderConfig& config) { return XVBA_CreateDecoder(config, kRenderer); },
+    },
     .CopyPicture = CopyPicture,
 };

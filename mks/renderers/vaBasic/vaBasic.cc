@@ -52,10 +52,10 @@ MKSRenderOpsTable MakeTable() {
     ops.Start = Start;
     ops.Stop = Stop;
     ops.DestroySurface = DestroySurface;
-    ops.CreateVideoDecoder = BasicVideo_DefineDecoder;
-    ops.DestroyVideoDecoder = BasicVideo_DestroyDecoder;
-    ops.VideoDecodeFrame = BasicVideo_DecodeFrame;
-    ops.VideoDecoderQuery = BasicVideo_DecodeFrameFromPtr;
+    ops.CreateVideoDecoder = VideoRenderer_DefineDecoder;
+    ops.DestroyVideoDecoder = VideoRenderer_DestroyDecoder;
+    ops.VideoDecodeFrame = VideoRenderer_DecodeFrame;
+    ops.VideoDecoderQuery = VideoRenderer_DecodeFrameFromPtr;
     ops.CreateVideoProcessor = BasicVideo_DefineProcessor;
     ops.DestroyVideoProcessor = BasicVideo_DestroyProcessor;
     ops.VideoProcessorBlt = BasicVideo_ProcessFrame;

@@ -119,12 +119,4 @@ bool BasicVdpau_CopyPicture(const VideoCacheKey&, const VideoPicture* picture,
     return mixer->Copy(picture->handle, size, sid);
 }
 
-const BasicVideoBackend basicVideoVDPAU = {
-    .name = "BVDPAU",
-    .needsLongSlices = false,
-    .Start = [] { return BasicVdpau_Start(kThroughMemory); },
-    .Stop = BasicVdpau_Stop,
-    .createPicture = BasicVdpau_CreatePicture,
-    .CreateDecoder = VDPAU_CreateDecoder,
-    .CopyPicture = BasicVdpau_CopyPicture,
-};
+const BasicVideoBackend basicVideoVDPAU = BasicVdpau_MakeBackend<kThroughMemory>();

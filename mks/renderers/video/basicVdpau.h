@@ -11,9 +11,28 @@ struct BasicVdpauOutput {
     void (*Forget)();  // before the output is destroyed; the next may have its number
 };
 
-// Slots of BasicVideoBackend.
-bool BasicVdpau_Start(const BasicVdpauOutput& output);  // which outlives the back-end
+// Slots of the back-end.
+bool BasicVdpau_Start(const BasicVdpauOutput& output);
 void BasicVdpau_Stop();
 std::unique_ptr<VideoPicture> BasicVdpau_CreatePicture(const VideoPictureSize& size);
 bool BasicVdpau_CopyPicture(const VideoCacheKey& key, const VideoPicture* picture,
                             const VideoPictureSize& size, uint32_t sid);
+
+// The back-end, with one of them:
+//
+//     const BasicVideoBackend basicVideo = BasicVdpau_MakeBackend<kThroughMemory>();
+template <const BasicVdpauOutput& kOutput>
+constexpr BasicVideoBackend BasicVdpau_MakeBackend() {
+    return {
+        .host =
+            {
+                .name = "BVDPAU",
+                .needsLongSlices = false,
+                .Start = [] { return BasicVdpau_Start(kOutput); },
+                .Stop = BasicVdpau_Stop,
+                .createPicture = BasicVdpau_CreatePicture,
+                .CreateDecoder = VDPAU_CreateDecoder,
+            },
+        .CopyPicture = BasicVdpau_CopyPicture,
+    };
+}

@@ -1,7 +1,7 @@
 #include "mks/renderers/video/basicVideo.h"
 
-#include <array>
 #include <map>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "lib/svga/svga3dFormat.h"
@@ -12,19 +12,14 @@
 
 namespace {
 
-struct Decoder {
-    VMVADecoderConfig config;
-    // Made for its first picture, of whose size it stays.
-    std::unique_ptr<VideoDecoder> host;
-};
-
 struct Video {
-    const MKSRenderOpsTable* ops = nullptr;  // while the renderer runs
+    VideoRenderer renderer = {};
     const char* watermark = nullptr;
     const BasicVideoBackend* backend = nullptr;
-    VideoCache* cache = nullptr;
-    std::array<std::unique_ptr<Decoder>, VMVA_MAX_OBJECTS> decoders;
     std::map<uint32_t, VideoCacheSurface> surfaces;  // those with pictures, by id
+    // What pictures are copied into, to be scaled from there.
+    uint32_t copy = MKS_RENDER_NO_ID;
+    VideoPictureSize copySize = {};
 };
 Video video;
 
@@ -37,53 +32,25 @@ VideoCacheKey GetKey(const MKSRenderImageId& image) {
             image.face};
 }
 
-// ---- Decoding ----------------------------------------------------------------------------------
-
-void CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config) {
-    video.decoders[decoder] = std::make_unique<Decoder>(Decoder{.config = config, .host = nullptr});
-}
-
-void DestroyDecoder(uint32_t decoder) { video.decoders[decoder] = nullptr; }
-
-VMVADecodeMode StartFrame(uint32_t id, const MKSRenderImageId& target) {
-    Decoder* const decoder = video.decoders[id].get();
-    const MKSRenderSurface* const surface = MKSRenderOps_GetSurface(target.surfaceId);
-    if (!video.backend || !decoder || !surface || surface->format == SVGA3D_BUFFER) {
-        return VMVADecodeMode::None;
+bool FindTarget(const MKSRenderImageId& image, VideoCacheKey* key, VideoPictureSize* size) {
+    const MKSRenderSurface* const surface = MKSRenderOps_GetSurface(image.surfaceId);
+    if (!surface || surface->format == SVGA3D_BUFFER) {
+        return false;
     }
-    if (!decoder->host) {
-        const VideoPictureSize size = GetSize(*surface);
-        decoder->host =
-            video.backend->CreateDecoder({.name = video.backend->name,
-                                          .cache = video.cache,
-                                          .width = size.width,
-                                          .height = size.height,
-                                          .numRenderTargets = decoder->config.numRenderTargets});
-    }
-    return decoder->host->StartFrame(GetKey(target));
-}
-
-void Render(uint32_t decoder, std::span<const MKSRenderVideoData> buffers) {
-    if (video.decoders[decoder] && video.decoders[decoder]->host) {
-        video.decoders[decoder]->host->Render(buffers);
-    }
-}
-
-void EndFrame(uint32_t decoder) {
-    if (video.decoders[decoder] && video.decoders[decoder]->host) {
-        video.decoders[decoder]->host->EndFrame();
-    }
+    *key = GetKey(image);
+    *size = GetSize(*surface);
+    return true;
 }
 
 // ---- Processing --------------------------------------------------------------------------------
 
 void CreateProcessor(uint32_t /*processor*/) {
     if (video.backend) {
-        MKSVideoWatermark_Create(*video.ops, video.watermark);
+        MKSVideoWatermark_Create(*video.renderer.ops, video.watermark);
     }
 }
 
-void DestroyProcessor(uint32_t /*processor*/) { MKSVideoWatermark_Destroy(*video.ops); }
+void DestroyProcessor(uint32_t /*processor*/) { MKSVideoWatermark_Destroy(); }
 
 // Only what 2D drawing knows, and the one image that such a surface has.
 bool IsDrawable(const MKSRenderImageId& image) {
@@ -96,6 +63,23 @@ MKSRenderBox ToBox(const MKSRenderRect& rect) {
     return {rect.x, rect.y, 0, rect.width, rect.height, 1};
 }
 
+void DestroyCopy() {
+    if (video.copy != MKS_RENDER_NO_ID) {
+        MKSRenderOps_DestroySurface(std::exchange(video.copy, MKS_RENDER_NO_ID));
+    }
+}
+
+uint32_t GetCopy(const VideoPictureSize& size) {
+    if (video.copy == MKS_RENDER_NO_ID || video.copySize != size) {
+        DestroyCopy();
+        video.copy = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                                 .extent = {size.width, size.height, 1},
+                                                 .usageClass = MKS_SURFACE_RENDERER});
+        video.copySize = size;
+    }
+    return video.copy;
+}
+
 void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
     const MKSRenderSurface* const source = MKSRenderOps_GetSurface(item.image.surfaceId);
     MKSRenderRect srcRect = item.srcRect, dstRect = item.dstRect;
@@ -105,21 +89,19 @@ void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
         return;
     }
     const VideoCacheKey key = GetKey(item.image);
-    const VideoPicture* const picture = video.cache ? VideoCache_Lookup(video.cache, key) : nullptr;
-    if (video.cache && !picture) {
+    const VideoPicture* const picture = VideoRenderer_FindPicture(key);
+    if (VideoRenderer_KeepsPictures() && !picture) {
         static uint32_t counter = 0;
-        WarningThrottled(&counter, "%s: No surface found, skipping.\n", video.backend->name);
+        WarningThrottled(&counter, "%s: No surface found, skipping.\n", video.backend->host.name);
         return;
     }
     const VideoPictureSize size = GetSize(*source);
-    const uint32_t copy = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
-                                                      .extent = {size.width, size.height, 1},
-                                                      .usageClass = MKS_SURFACE_RENDERER});
+    const uint32_t copy = GetCopy(size);
     if (video.backend->CopyPicture(key, picture, size, copy)) {
         constexpr uint32_t kSmooth = 1;
-        video.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(srcRect), ToBox(dstRect), kSmooth);
+        video.renderer.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(srcRect), ToBox(dstRect),
+                                              kSmooth);
     }
-    MKSRenderOps_DestroySurface(copy);
 }
 
 void ProcessFrame(uint32_t /*processor*/, const MKSRenderImageId& dst,
@@ -128,16 +110,11 @@ void ProcessFrame(uint32_t /*processor*/, const MKSRenderImageId& dst,
         for (const VideoItem& item : items) {
             ProcessItem(dst, item);
         }
-        MKSVideoWatermark_Draw(*video.ops, dst);
+        MKSVideoWatermark_Draw(*video.renderer.ops, dst);
     }
 }
 
 constexpr VMVAVideoCallbacks kCallbacks = {
-    .CreateDecoder = CreateDecoder,
-    .DestroyDecoder = DestroyDecoder,
-    .StartFrame = StartFrame,
-    .Render = Render,
-    .EndFrame = EndFrame,
     .CreateProcessor = CreateProcessor,
     .DestroyProcessor = DestroyProcessor,
     .ProcessFrame = ProcessFrame,
@@ -155,8 +132,9 @@ void ReleaseDisplay() {
 void BasicVideo_Start(const MKSRenderOpsTable& ops, const char* watermark,
                       std::span<const BasicVideoBackend* const> backends) {
     video = {};
-    video.ops = &ops;
+    video.renderer = {.ops = &ops, .FindTarget = FindTarget};
     video.watermark = watermark;
+    VideoRenderer_Start(video.renderer);
     if (backends.empty()) {
         return;
     }
@@ -168,10 +146,8 @@ void BasicVideo_Start(const MKSRenderOpsTable& ops, const char* watermark,
         }
     }
     for (const BasicVideoBackend* const backend : backends) {
-        if (backend->Start()) {
+        if (VideoRenderer_UseBackend(backend->host)) {
             video.backend = backend;
-            video.cache =
-                backend->createPicture ? VideoCache_Create(backend->createPicture) : nullptr;
             return;
         }
     }
@@ -179,12 +155,10 @@ void BasicVideo_Start(const MKSRenderOpsTable& ops, const char* watermark,
 }
 
 void BasicVideo_Stop() {
-    video.decoders = {};
+    DestroyCopy();
     video.surfaces.clear();
-    VideoCache_Destroy(video.cache);
+    VideoRenderer_Stop();
     if (video.backend) {
-        MKSVideoWatermark_Destroy(*video.ops);
-        video.backend->Stop();
         ReleaseDisplay();
     }
     video = {};
@@ -193,31 +167,6 @@ void BasicVideo_Stop() {
 void BasicVideo_SurfaceDestroyed(uint32_t sid) { video.surfaces.erase(sid); }
 
 // ---- Render operations -------------------------------------------------------------------------
-
-uint32_t BasicVideo_DefineDecoder(uint32_t profile, uint32_t width, uint32_t height,
-                                  uint32_t outputFormat, uint32_t numRenderTargets) {
-    return VMVAOnMKSVideo_DefineDecoderFallback(kCallbacks, profile, width, height, outputFormat,
-                                                numRenderTargets);
-}
-
-void BasicVideo_DestroyDecoder(uint32_t decoder) {
-    VMVAOnMKSVideo_DestroyDecoderFallback(kCallbacks, decoder);
-}
-
-bool BasicVideo_DecodeFrame(uint32_t decoder, const MKSRenderImageId& target,
-                            std::span<const MKSRenderVideoBuffer> buffers, uint32_t flags,
-                            std::span<const MKSRenderImageId> /*references*/) {
-    const bool isParsed =
-        video.backend && video.backend->needsLongSlices && !(flags & MKS_VIDEO_LONG_SLICES);
-    return VMVAH264DecodeOnMKS_DecodeFrame(
-        *video.ops, kCallbacks, isParsed ? VMVADecodeRoad::Parse : VMVADecodeRoad::Direct, decoder,
-        target, buffers, flags);
-}
-
-bool BasicVideo_DecodeFrameFromPtr(uint32_t decoder, const MKSRenderImageId& target,
-                                   std::span<const MKSRenderVideoData> data, uint32_t flags) {
-    return VMVAH264DecodeOnMKS_DecodeFrameFromPtr(kCallbacks, decoder, target, data, flags);
-}
 
 uint32_t BasicVideo_DefineProcessor(uint32_t width, uint32_t height, uint32_t framesPerSecond,
                                     uint32_t outputFormat) {
@@ -238,6 +187,6 @@ bool BasicVideo_ProcessFrame(uint32_t processor, const MKSRenderImageId& dst,
 // ---- For the back-ends -------------------------------------------------------------------------
 
 BasicVideoPixels::BasicVideoPixels(uint32_t sid) {
-    video.ops->MapImage({sid, 0, 0}, MKS_MAP_WRITE | MKS_MAP_DISCARD, &map_);
+    video.renderer.ops->MapImage({sid, 0, 0}, MKS_MAP_WRITE | MKS_MAP_DISCARD, &map_);
 }
-BasicVideoPixels::~BasicVideoPixels() { video.ops->UnmapImage(&map_); }
+BasicVideoPixels::~BasicVideoPixels() { video.renderer.ops->UnmapImage(&map_); }

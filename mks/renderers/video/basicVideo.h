@@ -1,12 +1,10 @@
-// Video of the guest for the renderers without 3D: their render operations 105 to 112.
+// Video of the guest for the renderers without 3D. Their decoders are those of videoRenderer.h.
 //
 // Decoded pictures stay in the decoder's own surfaces, each for an image of the guest's. Only video
-// processors draw them, scaled, into the renderer's surfaces. The first back-end that the host has
-// serves; without one guests get decoders that decode nothing.
+// processors draw them, scaled, into the renderer's surfaces.
 //
-//     basicVaapi.cc, basicVdpau.cc   the back-ends that copy pictures through memory
-//
-// One renderer runs at a time, so there is one state.
+//     basicVaapi.h, basicVdpau.h   the back-ends; here they copy pictures through memory
+//     mks/renderers/glBasic        has some whose pictures stay in the GPU
 #pragma once
 
 #include <cstdint>
@@ -14,17 +12,12 @@
 #include <span>
 
 #include "mks/renderers/mksRenderOpsTable.h"
-#include "mks/renderers/video/videoDecoder.h"
+#include "mks/renderers/video/videoRenderer.h"
 
 struct BasicVideoBackend {
-    const char* name;      // in the log
-    bool needsLongSlices;  // it can't do with the short ones that guests prefer
-    bool (*Start)();       // false, with nothing left, when the host doesn't have it
-    void (*Stop)();
-    VideoPictureFactory createPicture;  // null for decoders with a way of their own
-    std::unique_ptr<VideoDecoder> (*CreateDecoder)(const VideoDecoderConfig& config);
-    // Copies an image's picture into a new surface, SVGA3D_X8R8G8B8 and of its size. `picture` is
-    // null without createPicture. False when it can't.
+    VideoBackend host;
+    // Copies an image's picture into a surface, SVGA3D_X8R8G8B8 and of its size, which serves the
+    // next ones of that size, too. `picture` is null without createPicture. False when it can't.
     bool (*CopyPicture)(const VideoCacheKey& key, const VideoPicture* picture,
                         const VideoPictureSize& size, uint32_t sid);
 };
@@ -40,14 +33,6 @@ void BasicVideo_SurfaceDestroyed(uint32_t sid);
 
 // ---- Render operations: see mksRenderOpsTable.h ------------------------------------------------
 
-uint32_t BasicVideo_DefineDecoder(uint32_t profile, uint32_t width, uint32_t height,
-                                  uint32_t outputFormat, uint32_t numRenderTargets);
-void BasicVideo_DestroyDecoder(uint32_t decoder);
-bool BasicVideo_DecodeFrame(uint32_t decoder, const MKSRenderImageId& target,
-                            std::span<const MKSRenderVideoBuffer> buffers, uint32_t flags,
-                            std::span<const MKSRenderImageId> references);
-bool BasicVideo_DecodeFrameFromPtr(uint32_t decoder, const MKSRenderImageId& target,
-                                   std::span<const MKSRenderVideoData> data, uint32_t flags);
 uint32_t BasicVideo_DefineProcessor(uint32_t width, uint32_t height, uint32_t framesPerSecond,
                                     uint32_t outputFormat);
 void BasicVideo_DestroyProcessor(uint32_t processor);
@@ -57,7 +42,7 @@ bool BasicVideo_ProcessFrame(uint32_t processor, const MKSRenderImageId& dst,
 
 // ---- For the back-ends -------------------------------------------------------------------------
 
-// A new surface's pixels, which aren't initialised, for as long as this lives.
+// The pixels of CopyPicture's surface, all to be written, for as long as this lives.
 class BasicVideoPixels {
   public:
     explicit BasicVideoPixels(uint32_t sid);

@@ -21,22 +21,25 @@ namespace {
 
 constexpr uint32_t kH264Profile = 2;
 
+// How pictures reach the renderer's surfaces.
+enum class Way { VAAPI, VAAPIByGLX, VDPAU, VDPAUByGL };
+
 struct Case {
     const char* name;
     const MKSRenderOpsTable* ops;
-    bool hasVAAPI;  // or else VDPAU
-    bool hasInterop = false;
+    Way way;
 };
 
 class BasicVideoTest : public testing::TestWithParam<Case> {};
-INSTANTIATE_TEST_SUITE_P(, BasicVideoTest,
-                         testing::Values(Case{"GLBasicByVAAPI", &mksRenderOpsGLBasic, true},
-                                         Case{"GLBasicByVDPAU", &mksRenderOpsGLBasic, false},
-                                         Case{"GLBasicByInterop", &mksRenderOpsGLBasic, false,
-                                              true},
-                                         Case{"VABasicByVAAPI", &MKSRenderOpsVABasic, true},
-                                         Case{"VABasicByVDPAU", &MKSRenderOpsVABasic, false}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    , BasicVideoTest,
+    testing::Values(Case{"GLBasicByVAAPI", &mksRenderOpsGLBasic, Way::VAAPI},
+                    Case{"GLBasicByGLX", &mksRenderOpsGLBasic, Way::VAAPIByGLX},
+                    Case{"GLBasicByVDPAU", &mksRenderOpsGLBasic, Way::VDPAU},
+                    Case{"GLBasicByInterop", &mksRenderOpsGLBasic, Way::VDPAUByGL},
+                    Case{"VABasicByVAAPI", &MKSRenderOpsVABasic, Way::VAAPI},
+                    Case{"VABasicByVDPAU", &MKSRenderOpsVABasic, Way::VDPAU}),
+    [](const auto& info) { return info.param.name; });
 
 uint32_t Define(uint32_t width, uint32_t height) {
     const uint32_t sid = MKSRenderOps_DefineSurface(
@@ -86,7 +89,8 @@ MKSRenderVideoStream MakeStream(const MKSRenderRect& src, const MKSRenderRect& d
 
 TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     H264Stream_UseTestDrivers();
-    if (!GetParam().hasVAAPI) {
+    const Way way = GetParam().way;
+    if (way == Way::VDPAU || way == Way::VDPAUByGL) {
         setenv("LIBVA_DRIVER_NAME", "none", 1);
     }
     GLTest renderer({.name = "GLX", .egl = false, .video = true, .ops = GetParam().ops});
@@ -97,8 +101,14 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     if (stream.pictures.empty()) {
         GTEST_SKIP() << "there is no ffmpeg with x264 here";
     }
+    vmGLX_EXT_texture_from_pixmap.present &= way == Way::VAAPIByGLX;
+    if (way == Way::VAAPIByGLX) {
+        setenv("QEV_VIDEO_NO_IMAGES", "1", 1);
+    } else {
+        unsetenv("QEV_VIDEO_NO_IMAGES");
+    }
     std::optional<FakeInterop> interop;
-    if (GetParam().hasInterop) {
+    if (way == Way::VDPAUByGL) {
         GLBasicVideo_Stop();
         interop.emplace();
         interop->width = stream.width;
@@ -140,10 +150,14 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     EXPECT_LE(GetGreatestDifference(shown, corner), 4);  // not squeezed into what is visible
     process({width, 0, 16, 16}, {0, 0, 16, 16});
     EXPECT_TRUE(Read(screen) == after);
+    // The X server may go at any moment.
+    renderer.KillServer();
+    process(all, all);
+    const std::vector<uint32_t> last = Read(screen);
     // A picture goes with its surface.
     MKSRenderOps_DestroySurface(source);
     process(all, all);
-    EXPECT_TRUE(Read(screen) == after);
+    EXPECT_TRUE(Read(screen) == last);
     VMVAH264Decode_DestroyContext(context);
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);

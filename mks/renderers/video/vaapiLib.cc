@@ -1,24 +1,22 @@
 #include "mks/renderers/video/vaapiLib.h"
 
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <array>
 #include <vector>
 
 #include "lib/log/log.h"
-#include "lib/misc/posix.h"
 #include "lib/panic/panic.h"
 #include "lib/svga/svga3dFormat.h"
 #include "mks/main/mks.h"
 #include "mks/renderers/video/videoDecoder.h"
+#include "mks/renderers/video/videoLibrary.h"
 
 VAAPIFunctions vaapi_funcs;
 
 namespace {
 
-void* vaLibrary;
-void* x11Library;
+VideoLibrary vaLibrary;
+VideoLibrary x11Library;
 
 struct ImageFormat {
     uint32_t svgaFormat;
@@ -34,28 +32,16 @@ std::array<ImageFormat, 6> imageFormats = {{
     {SVGA3D_B8G8R8X8_UNORM, VA_FOURCC_BGRX, {}},
 }};
 
-template <typename Function>
-bool Resolve(void* library, const char* name, Function* function) {
-    *function = reinterpret_cast<Function>(dlsym(library, name));
-    if (!*function) {
-        const char* const error = dlerror();
-        Log("DLSYM: Failed to resolve %s: %s\n", name, error ? error : "null");
-    }
-    return *function != nullptr;
-}
-
 }  // namespace
 
 bool VAAPI_Load() {
     if (vaapi_funcs.isLoaded) {
         return true;
     }
-    vaLibrary = Posix_Dlopen("libva.so.2", RTLD_LAZY | RTLD_GLOBAL);
-    x11Library = vaLibrary ? Posix_Dlopen("libva-x11.so.2", RTLD_LAZY | RTLD_GLOBAL) : nullptr;
-    bool isGood = x11Library != nullptr;
+    bool isGood = vaLibrary.Open("libva.so.2") && x11Library.Open("libva-x11.so.2");
     if (isGood) {
-#define VA_X11_FUNCTION(name) isGood &= Resolve(x11Library, #name, &vaapi_funcs.name);
-#define VA_FUNCTION(name) isGood &= Resolve(vaLibrary, #name, &vaapi_funcs.name);
+#define VA_X11_FUNCTION(name) isGood &= x11Library.Resolve(#name, &vaapi_funcs.name);
+#define VA_FUNCTION(name) isGood &= vaLibrary.Resolve(#name, &vaapi_funcs.name);
 #include "mks/renderers/video/vaapiFunctions.inc"
 #undef VA_X11_FUNCTION
 #undef VA_FUNCTION
@@ -70,12 +56,8 @@ bool VAAPI_Load() {
 }
 
 void VAAPI_Unload() {
-    for (void** const library : {&x11Library, &vaLibrary}) {
-        if (*library) {
-            dlclose(*library);
-            *library = nullptr;
-        }
-    }
+    x11Library.Close();
+    vaLibrary.Close();
     vaapi_funcs = {};
 }
 

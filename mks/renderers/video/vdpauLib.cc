@@ -1,21 +1,19 @@
 #include "mks/renderers/video/vdpauLib.h"
 
-#include <dlfcn.h>
-
 #include <cstring>
 
 #include "lib/log/log.h"
-#include "lib/misc/posix.h"
 #include "lib/panic/panic.h"
 #include "mks/main/mks.h"
 #include "mks/renderers/video/videoDecoder.h"
+#include "mks/renderers/video/videoLibrary.h"
 #include "mks/x11/xConnection.h"
 
 VDPAUFunctions vdpau_funcs;
 
 namespace {
 
-void* vdpauLibrary;
+VideoLibrary vdpauLibrary;
 
 template <typename Function>
 bool Resolve(VdpFuncId id, Function** function) {
@@ -44,15 +42,10 @@ bool VDPAU_Load() {
     if (vdpau_funcs.isLoaded) {
         return true;
     }
-    vdpauLibrary = Posix_Dlopen("libvdpau.so.1", RTLD_LAZY | RTLD_GLOBAL);
-    if (!vdpauLibrary) {
+    if (!vdpauLibrary.Open("libvdpau.so.1")) {
         return false;
     }
-    constexpr char kName[] = "vdp_device_create_x11";
-    vdpau_funcs.deviceCreateX11 = reinterpret_cast<VdpDeviceCreateX11*>(dlsym(vdpauLibrary, kName));
-    if (!vdpau_funcs.deviceCreateX11) {
-        const char* const error = dlerror();
-        Log("DLSYM: Failed to resolve %s: %s\n", kName, error ? error : "null");
+    if (!vdpauLibrary.Resolve("vdp_device_create_x11", &vdpau_funcs.deviceCreateX11)) {
         VDPAU_Unload();
         return false;
     }
@@ -62,10 +55,7 @@ bool VDPAU_Load() {
 }
 
 void VDPAU_Unload() {
-    if (vdpauLibrary) {
-        dlclose(vdpauLibrary);
-        vdpauLibrary = nullptr;
-    }
+    vdpauLibrary.Close();
     vdpau_funcs = {};
 }
 

@@ -28,7 +28,7 @@ void MKSVideoWatermark_Create(const MKSRenderOpsTable& ops, const char* bitmap) 
     ops.MapImage(image, MKS_MAP_WRITE | MKS_MAP_DISCARD, &map);
     if (!map.data) {
         Warning("Failed to create the H264 watermark.\n");
-        MKSVideoWatermark_Destroy(ops);
+        MKSVideoWatermark_Destroy();
         return;
     }
     for (uint32_t y = 0; y < VIDEO_WATERMARK_SIZE; y++) {
@@ -40,7 +40,7 @@ void MKSVideoWatermark_Create(const MKSRenderOpsTable& ops, const char* bitmap) 
     ops.UnmapImage(&map);
 }
 
-void MKSVideoWatermark_Destroy(const MKSRenderOpsTable& /*ops*/) {
+void MKSVideoWatermark_Destroy() {
     if (watermark != MKS_RENDER_NO_ID) {
         MKSRenderOps_DestroySurface(watermark);
         watermark = MKS_RENDER_NO_ID;

@@ -10,5 +10,5 @@ inline constexpr uint32_t VIDEO_WATERMARK_SIZE = 16;
 // `ops` is the renderer's own table. One mark is there for all processors; a second Create keeps
 // it.
 void MKSVideoWatermark_Create(const MKSRenderOpsTable& ops, const char* bitmap);
-void MKSVideoWatermark_Destroy(const MKSRenderOpsTable& ops);
+void MKSVideoWatermark_Destroy();
 void MKSVideoWatermark_Draw(const MKSRenderOpsTable& ops, const MKSRenderImageId& image);

@@ -1,13 +1,11 @@
 #include "mks/renderers/video/xvbaLib.h"
 
-#include <dlfcn.h>
-
 #include <cstring>
 #include <vector>
 
 #include "lib/log/log.h"
-#include "lib/misc/posix.h"
 #include "lib/panic/panic.h"
+#include "mks/renderers/video/videoLibrary.h"
 #include "mks/x11/xConnection.h"
 
 XVBAFunctions xvba_funcs;
@@ -15,17 +13,7 @@ XVBAFunctions xvba_funcs;
 namespace {
 
 constexpr int kOldestVersion = 74;
-void* xvbaLibrary;
-
-template <typename Function>
-bool Resolve(const char* name, Function* function) {
-    *function = reinterpret_cast<Function>(dlsym(xvbaLibrary, name));
-    if (!*function) {
-        const char* const error = dlerror();
-        Log("DLSYM: Failed to resolve %s: %s\n", name, error ? error : "null");
-    }
-    return *function != nullptr;
-}
+VideoLibrary xvbaLibrary;
 
 bool HasH264(const std::vector<uint8_t>& data) {
     XVBACapabilityList list;
@@ -50,12 +38,11 @@ void XVBA_Load() {
     if (xvba_funcs.isLoaded) {
         return;
     }
-    xvbaLibrary = Posix_Dlopen("libXvBAW.so.1", RTLD_LAZY | RTLD_GLOBAL);
-    if (!xvbaLibrary) {
+    if (!xvbaLibrary.Open("libXvBAW.so.1")) {
         return;
     }
     bool isGood = true;
-#define XVBA_FUNCTION(name, ...) isGood &= Resolve(#name, &xvba_funcs.name);
+#define XVBA_FUNCTION(name, ...) isGood &= xvbaLibrary.Resolve(#name, &xvba_funcs.name);
 #include "mks/renderers/video/xvbaFunctions.inc"
 #undef XVBA_FUNCTION
     xvba_funcs.isLoaded = isGood;
@@ -65,10 +52,7 @@ void XVBA_Load() {
 }
 
 void XVBA_Unload() {
-    if (xvbaLibrary) {
-        dlclose(xvbaLibrary);
-        xvbaLibrary = nullptr;
-    }
+    xvbaLibrary.Close();
     xvba_funcs = {};
 }
 

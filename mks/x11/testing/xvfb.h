@@ -6,18 +6,23 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sched.h>
 #include <signal.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <string>
+#include <vector>
 
 #include "lib/misc/descriptor.h"
 #include "lib/misc/host/process.h"
 
 class Xvfb {
   public:
-    explicit Xvfb(const std::string& screen) {
+    // `name` is that of a server that has ended, whose place this one takes. Else it has its own.
+    explicit Xvfb(const std::string& screen, const std::string& name = "") {
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0) {
             return;
@@ -26,8 +31,12 @@ class Xvfb {
         Descriptor to(ends[1]);
         const Descriptor null(open("/dev/null", O_RDWR | O_CLOEXEC));
         const int descriptors[] = {null.Get(), null.Get(), null.Get(), to.Get()};
-        if (Process_Spawn({"/usr/bin/Xvfb", "-displayfd", "3", "-screen", "0", screen, "-noreset"},
-                          {.descriptors = descriptors}, &pid_) != 0) {
+        std::vector<std::string> command = {"/usr/bin/Xvfb", "-displayfd", "3", "-screen", "0",
+                                            screen,          "-noreset"};
+        if (!name.empty()) {
+            command.push_back(name);
+        }
+        if (Process_Spawn(command, {.descriptors = descriptors}, &pid_) != 0) {
             pid_ = -1;
             return;
         }
@@ -49,6 +58,16 @@ class Xvfb {
     Xvfb& operator=(const Xvfb&) = delete;
 
     const std::string& Name() const { return name_; }
+
+    // A program that loses its server may look for others. From here on it doesn't find those of
+    // other tests, which may end at any moment. False without the rights for it.
+    static bool HideOthers() {
+        constexpr char kSockets[] = "/tmp/.X11-unix";
+        mkdir(kSockets, 01777);
+        return unshare(CLONE_NEWNS) == 0 &&
+               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+               mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;
+    }
 
     void Kill() {
         if (pid_ > 0) {

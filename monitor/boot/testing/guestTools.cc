@@ -5,11 +5,12 @@
 //     guestTools rpc COMMAND               sends a command, prints the answer, fails if that does
 //     guestTools info                      tells the machine about the guest
 //     guestTools noise COUNT SEED          random steps and messages on every channel
+//     guestTools flood SECONDS COMMAND...  sends these commands over and over, as fast as it can
 //     guestTools vmci                      asks the machine for its context by a datagram
 //     guestTools vmciNoise COUNT SEED      random datagrams, and queues with random indexes
 //     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
 //     guestTools listen PORT BYTES         the same when the machine has connected
-//     guestTools vsockRpc COMMAND          as rpc, over a socket
+//     guestTools vsockRpc COMMAND [FILE]   as rpc, over a socket; again when there is the file
 //     guestTools clipboard                 offers the user's clipboard, /tmp/clipboard
 //     guestTools hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
 //     guestTools hgfs put CHANNEL FROM TO  and into one
@@ -626,6 +627,22 @@ int MakeNoise(int count, uint32_t seed) {
     return 0;
 }
 
+int Flood(int seconds, const std::vector<std::string>& commands) {
+    Channel channel("RPCI");
+    std::optional<std::string> answer;
+    size_t count = 0;
+    for (const time_t end = time(nullptr) + seconds; time(nullptr) < end; ++count) {
+        if (!channel.IsOpen() && !channel.Open()) {
+            return 1;
+        }
+        if (!channel.Send(commands[count % commands.size()]) || !channel.Receive(&answer)) {
+            channel.Close();
+        }
+    }
+    printf("%zu commands\n", count);
+    return 0;
+}
+
 // ---- VMCI --------------------------------------------------------------------------------------
 
 template <typename Port>
@@ -646,10 +663,9 @@ int Echo(Port port, size_t bytes) {
 }
 
 // A packet is a length and typed fields (lib/dict/dataMap.h), all big-endian.
-int AskOverSocket(const std::string& command) {
-    constexpr uint32_t kPort = 976, kKind = 1, kPayload = 2, kInt64 = 1, kString = 2;
-    guestVMCI::VMCIDevice device;
-    guestVMCI::Socket socket(&device, kPort);
+enum class Question { First, Last };
+bool AskOverSocket(guestVMCI::Socket* socket, const std::string& command, Question question) {
+    constexpr uint32_t kKind = 1, kPayload = 2, kInt64 = 1, kString = 2;
     std::vector<uint8_t> packet;
     const auto size = static_cast<uint32_t>(command.size());
     for (const uint32_t word : {28 + size, kInt64, kKind, 1u, 0u, kString, kPayload, size}) {
@@ -657,16 +673,36 @@ int AskOverSocket(const std::string& command) {
     }
     packet.insert(packet.end(), command.begin(), command.end());
     std::vector<uint8_t> answer(4);
-    if (!socket.Write(packet) || !socket.Read(answer)) {
-        return 1;
+    if (!socket->Write(packet)) {
+        return false;
+    }
+    if (question == Question::Last) {
+        socket->EndWriting();
+    }
+    if (!socket->Read(answer)) {
+        return false;
     }
     answer.resize(__builtin_bswap32(guestVMCI::Get<uint32_t>(answer, 0)));
-    if (!socket.Read(answer) || answer.size() < 12) {
-        return 1;
+    if (!socket->Read(answer) || answer.size() < 12) {
+        return false;
     }
     printf("%.*s\n", static_cast<int>(answer.size() - 12),
            reinterpret_cast<const char*>(answer.data() + 12));
-    return 0;
+    return true;
+}
+
+int AskOverSocket(const std::string& command, const std::string& file) {
+    constexpr uint32_t kPort = 976;
+    guestVMCI::VMCIDevice device;
+    guestVMCI::Socket socket(&device, kPort);
+    if (!AskOverSocket(&socket, command, Question::First)) {
+        return 1;
+    }
+    fflush(stdout);
+    while (!file.empty() && access(file.c_str(), F_OK) != 0) {
+        usleep(10'000);
+    }
+    return file.empty() || AskOverSocket(&socket, command, Question::Last) ? 0 : 1;
 }
 
 int MakeVMCINoise(int count, uint32_t seed) {
@@ -757,6 +793,9 @@ int main(int argc, char** argv) {
     if (mode == "noise" && argc > 3) {
         return MakeNoise(atoi(argv[2]), static_cast<uint32_t>(atoi(argv[3])));
     }
+    if (mode == "flood" && argc > 3) {
+        return Flood(atoi(argv[2]), {arguments.begin() + 2, arguments.end()});
+    }
     if (mode == "hgfs" && argc > 5) {
         return UseHgfs(arguments);
     }
@@ -784,7 +823,7 @@ int main(int argc, char** argv) {
                     strtoul(argv[3], nullptr, 10));
     }
     if (mode == "vsockRpc" && argc > 2) {
-        return AskOverSocket(arguments[1]);
+        return AskOverSocket(arguments[1], argc > 3 ? arguments[2] : "");
     }
     fprintf(stderr, "guestTools: see guestTools.cc\n");
     return 2;

@@ -238,7 +238,6 @@ class Socket {
         Send(kAttach, handle_);
     }
     ~Socket() {
-        constexpr int kReset = 7;
         while (queues_.Unread() != 0 && !isClosed_) {
             Poll();
         }
@@ -262,6 +261,11 @@ class Socket {
         }
         return data.empty();
     }
+    // Nothing more will be written.
+    void EndWriting() {
+        constexpr uint64_t kSending = 2;
+        Send(kShutdown, kSending);
+    }
     bool Read(std::span<uint8_t> buffer) {
         while (!buffer.empty()) {
             const size_t length = queues_.Read(buffer);
@@ -281,8 +285,8 @@ class Socket {
 
   private:
     static constexpr uint32_t kClientPort = 1000;  // of the guest's administrator
-    static constexpr int kOffer = 3, kAttach = 4, kWrote = 5, kRead = 6, kRequest2 = 11,
-                         kNegotiate2 = 12;
+    static constexpr int kOffer = 3, kAttach = 4, kWrote = 5, kRead = 6, kReset = 7, kShutdown = 8,
+                         kRequest2 = 11, kNegotiate2 = 12;
 
     void Allocate() {
         if (device_->Send(0, 10, queues_.AllocRequest(handle_)) != 0) {
@@ -319,12 +323,11 @@ class Socket {
         return datagram.payload;
     }
     void Poll() {
-        enum { RESET = 7, SHUTDOWN = 8 };
         Datagram datagram;
         if (!device_->Receive(&datagram)) {
             usleep(100);
         } else if (datagram.payload.size() == 32) {
-            isClosed_ |= datagram.payload[1] == RESET || datagram.payload[1] == SHUTDOWN;
+            isClosed_ |= datagram.payload[1] == kReset || datagram.payload[1] == kShutdown;
         }
     }
 

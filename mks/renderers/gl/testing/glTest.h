@@ -100,6 +100,7 @@ class GLTest {
 
     bool Starts() const { return starts_; }
     const SVGA3dRendererLimits& Limits() const { return limits_; }
+    void KillServer() { server_->Kill(); }
 
   private:
     const MKSRenderOpsTable& ops_;

@@ -2,6 +2,8 @@
 //
 // With QEV_VIDEO_LOG=FILE it writes down what it is told about each picture. References are written
 // by their order in the stream, so that two programs that decode the same stream write the same.
+// With QEV_VIDEO_NO_IMAGES pictures can't be read into memory, and with QEV_VIDEO_NO_DERIVE not
+// without a copy.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <va/va.h>
@@ -293,6 +295,14 @@ VAStatus MapBuffer(VADriverContextP context, VABufferID id, void** data) {
     return VA_STATUS_SUCCESS;
 }
 
+// What a kernel's driver would know by this handle.
+VAStatus AcquireBuffer(VADriverContextP context, VABufferID id, VABufferInfo* info) {
+    void* data = nullptr;
+    MapBuffer(context, id, &data);
+    info->handle = reinterpret_cast<uintptr_t>(data);
+    return VA_STATUS_SUCCESS;
+}
+
 VAStatus DestroyBuffer(VADriverContextP context, VABufferID id) {
     Get(context).buffers.erase(id);
     return VA_STATUS_SUCCESS;
@@ -451,7 +461,7 @@ VAStatus DestroyImage(VADriverContextP context, VAImageID id) {
 VAStatus GetImage(VADriverContextP context, VASurfaceID id, int x0, int y0, unsigned width,
                   unsigned height, VAImageID imageId) {
     Driver& driver = Get(context);
-    if (SyncSurface(context, id) != VA_STATUS_SUCCESS) {
+    if (getenv("QEV_VIDEO_NO_IMAGES") || SyncSurface(context, id) != VA_STATUS_SUCCESS) {
         return VA_STATUS_ERROR_INVALID_SURFACE;
     }
     const SoftPicture& picture = driver.surfaces[id].picture;
@@ -529,6 +539,8 @@ extern "C" VAStatus INIT_NAME(VA_MAJOR_VERSION, VA_MINOR_VERSION)(VADriverContex
     table.vaMapBuffer = MapBuffer;
     table.vaUnmapBuffer = Nothing;
     table.vaDestroyBuffer = DestroyBuffer;
+    table.vaAcquireBufferHandle = AcquireBuffer;
+    table.vaReleaseBufferHandle = Nothing;
     table.vaBeginPicture = BeginPicture;
     table.vaRenderPicture = RenderPicture;
     table.vaEndPicture = EndPicture;

@@ -1,0 +1,79 @@
+#include "devices/svga/svgaLongCommand.h"
+
+#include <array>
+
+#include "lib/misc/host/hostinfo.h"
+#include "qev/checkpoint/checkpoint.h"
+
+namespace {
+
+constexpr uint64_t kPartNs = 50'000'000;
+constexpr uint64_t kPartPixels = uint64_t{1} << 30;
+
+// By queue; the last one is for those who run a command outside the queues.
+std::array<MKSRenderDrawProgress, 3> unfinished;
+
+}  // namespace
+
+MKSRenderDrawProgress* SVGALongCommand_GetProgress() {
+    return &unfinished[static_cast<size_t>(SVGAFence_GetQueue())];
+}
+
+SVGACmdStatus SVGALongCommand_PutOff() {
+    SVGAFence_WaitToken(SVGAFence_AddHostSync());
+    return SVGACmdStatus::Retry;
+}
+
+// ---- Lists -------------------------------------------------------------------------------------
+
+SVGALongList::SVGALongList(size_t size)
+    : size_(size),
+      begin_(SVGALongCommand_GetProgress()->range),
+      startNs_(Hostinfo_MonotonicTimeNS()),
+      index_(begin_) {}
+
+bool SVGALongList::Next() {
+    if (!isStarted_) {
+        isStarted_ = true;
+        return index_ < size_;
+    }
+    index_++;
+    return index_ < size_ && pixels_ < kPartPixels &&
+           Hostinfo_MonotonicTimeNS() - startNs_ < kPartNs;
+}
+
+SVGACmdStatus SVGALongList::End() {
+    if (index_ >= size_) {
+        return SVGACmdStatus::Done;
+    }
+    *SVGALongCommand_GetProgress() = {.isUnfinished = true, .range = static_cast<uint32_t>(index_)};
+    return SVGALongCommand_PutOff();
+}
+
+// ---- Running -----------------------------------------------------------------------------------
+
+void SVGALongCommand_Ended() { *SVGALongCommand_GetProgress() = {}; }
+
+bool SVGALongCommand_IsUnfinished(SVGAFenceQueue queue) {
+    return unfinished[static_cast<size_t>(queue)].isUnfinished;
+}
+
+void SVGALongCommand_Reset() { unfinished = {}; }
+
+void SVGALongCommand_Checkpoint(CheckpointState* state) {
+    if (!Checkpoint_IsSaving()) {
+        SVGALongCommand_Reset();
+    }
+    for (size_t i = 0; i < unfinished.size(); i++) {
+        MKSRenderDrawProgress& progress = unfinished[i];
+        if (Checkpoint_IsSaving() && !progress.isUnfinished) {
+            continue;
+        }
+        const CheckpointItems item(state, static_cast<int>(i));
+        item("longCommand", &progress.isUnfinished);
+        item("longCommandRange", &progress.range);
+        item("longCommandInstance", &progress.instance);
+        item("longCommandVertex", &progress.vertex);
+        item("longCommandPrimitive", &progress.primitive);
+    }
+}

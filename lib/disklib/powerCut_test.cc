@@ -1,0 +1,82 @@
+// What a guest has flushed must outlive a power cut of the host, and so must whatever it hasn't
+// written since.
+#include "lib/disklib/testing/testDisks.h"
+#include "lib/file/testing/failingCalls.h"
+
+namespace {
+
+struct Case {
+    const char* name;
+    DiskLibLayout layout;
+    bool isChild = false;
+    bool isEncrypted = false;
+};
+void PrintTo(const Case& disk, std::ostream* out) { *out << disk.name; }
+
+class PowerCut : public DiskTest, public testing::WithParamInterface<Case> {};
+
+TEST_P(PowerCut, KeepsWhatWasFlushed) {
+    constexpr int kFlushes = 6;
+    constexpr uint32_t kDraws = 6;
+    diskLibMiscOptions.locking = false;
+    diskLibMiscOptions.sparsePreallocSectors = 0;
+    if (GetParam().isEncrypted) {
+        UseKey();
+    }
+    Create("disk.vuvu", GetParam().layout);
+    std::string name = "disk.vuvu";
+    DiskImage image(kCapacity * DISKLIB_SECTOR_SIZE);
+    if (GetParam().isChild) {
+        Scribble(name, &image, 1);
+        CreateChild(name, "child.vuvu");
+        name = "child.vuvu";
+    }
+
+    FileJournal journal(directory_.Path());
+    std::vector<size_t> flushed = {journal.Now()};
+    std::vector<DiskImage> images = {image};
+    {
+        const TestDisk disk = Open(name);
+        for (uint32_t i = 0; i < kFlushes; i++) {
+            Scribble(disk.get(), &image, 100 + i, 3);
+            ASSERT_EQ(DiskLib_Sync(disk.get()), DISKLIB_SUCCESS);
+            flushed.push_back(journal.Now());
+            images.push_back(image);
+        }
+    }
+    for (const size_t cut : journal.Stop()) {
+        const size_t last = std::ranges::upper_bound(flushed, cut) - flushed.begin() - 1;
+        const DiskImage& before = images[last];
+        const DiskImage& after = images[std::min(last + 1, images.size() - 1)];
+        for (uint32_t seed = 0; seed < kDraws; seed++) {
+            journal.CutPower(cut, seed);
+            const TestDisk disk = Open(name, kReadOnly | OPEN_REPAIR);
+            SCOPED_TRACE(testing::Message() << "cut at " << cut << ", draw " << seed);
+            ASSERT_NE(disk, nullptr);
+            DiskImage left(image.size());
+            ASSERT_EQ(DiskLib_Read(disk.get(), 0, kCapacity, left.data()), DISKLIB_SUCCESS);
+            for (size_t at = 0; at < left.size(); at += DISKLIB_SECTOR_SIZE) {
+                const auto same = [&](const DiskImage& other) {
+                    return std::equal(&other[at], &other[at] + DISKLIB_SECTOR_SIZE, &left[at]);
+                };
+                const bool written =
+                    !std::equal(&before[at], &before[at] + DISKLIB_SECTOR_SIZE, &after[at]);
+                ASSERT_TRUE(written || same(before)) << "sector " << at / DISKLIB_SECTOR_SIZE;
+            }
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , PowerCut,
+    testing::Values(Case{"Sparse", DiskLibMonolithicSparse{.grainSize = 16}},
+                    Case{"LargeGrains", DiskLibMonolithicSparse{}},
+                    Case{"Split", DiskLibSplitSparse{.grainSize = 16, .splitSize = 1024}},
+                    Case{"Flat", DiskLibMonolithicFlat{DISKLIB_ALLOC_ON_DEMAND}},
+                    Case{"Encrypted", DiskLibMonolithicSparse{}, false, true},
+                    Case{"Child", DiskLibMonolithicSparse{}, true},
+                    Case{"ChildOfFlat", DiskLibMonolithicFlat{}, true},
+                    Case{"EncryptedChild", DiskLibMonolithicSparse{}, true, true}),
+    testing::PrintToStringParamName());
+
+}  // namespace
