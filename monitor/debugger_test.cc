@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "monitor/testing/wholeMachineTest.h"
+#include "vmmon/testing/smallGuest.h"
 
 using testing::HasSubstr;
 
@@ -69,7 +70,6 @@ class DebuggedMachine : public WholeMachineTest {
     }
 };
 
-// An emulated host's KVM has steps, but neither breakpoints nor watchpoints.
 TEST_P(DebuggedMachine, StepsAndStopsWhereItRuns) {
     const std::string output = RunUnderGDB("", R"(
 printf "first %x\n", $eip
@@ -98,8 +98,8 @@ detach
 }
 
 TEST_P(DebuggedMachine, MeetsBreakpointsAndWatchpoints) {
-    if (GetParam()) {
-        GTEST_SKIP() << "an emulated host's KVM has no breakpoints";
+    if (GetParam() && !SmallGuest_HasBreakpoints(BareEngine::HostsKVM)) {
+        GTEST_SKIP() << "this host's KVM has no breakpoints";
     }
     const std::string inLoop = R"(
 continue

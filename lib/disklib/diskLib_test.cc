@@ -60,6 +60,7 @@ TEST_F(DiskLibTest, EveryLayoutKeepsItsDataAndHasChildren) {
          {"d.vuvu", "d-s001.vuvu", "d-s002.vuvu"},
          "AES-256"},
         {DiskLibSplitFlat{.splitSize = 2047}, {"d.vuvu", "d-f001.vuvu", "d-f002.vuvu"}},
+        {DiskLibSplitFlat{}, {"d.vuvu", "d-f001.vuvu"}, "AES-256"},
         {DiskLibLegacySparse{}, {"d.vuvu"}},
         {DiskLibKlfsLayout{}, {"d.vuvu", "d-flat.vuvu"}},
     };

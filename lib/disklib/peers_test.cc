@@ -129,6 +129,18 @@ TEST_F(HostDevice, AFullDeviceIsTheDeviceAndOutlivesItsDisk) {
     EXPECT_TRUE(DeviceBytes() == std::string(image.begin(), image.end()));
 }
 
+TEST_F(HostDevice, AMountedFileSystemIsNotWrittenTo) {
+    Create("a.vuvu", DiskLibFullDevice{device_}, 0);
+    Shell("mkdir there");
+    if (Shell("mkfs.ext4 -q -F " + device_ + " && mount " + device_ + " there") != "") {
+        GTEST_SKIP() << "can't mount";
+    }
+    EXPECT_EQ(OpenResult("a.vuvu"), DISKLIB_RAWDISKINUSE);
+    EXPECT_EQ(OpenResult("a.vuvu", kReadOnly), DISKLIB_SUCCESS);
+    EXPECT_EQ(Shell("umount there"), "");
+    EXPECT_EQ(OpenResult("a.vuvu"), DISKLIB_SUCCESS);
+}
+
 TEST_F(HostDevice, TheGuestReachesOnlyTheSelectedPartition) {
     constexpr uint64_t kOwnStart = 8192;
     constexpr uint64_t kOwnSize = 4096;

@@ -13,10 +13,9 @@ constexpr uint32_t kWritten = 1;
 constexpr uint32_t kAccessed = 3;
 constexpr uint64_t kStepFound = 1 << 14;
 
-// The KVM of an emulated host takes the requests, but only steps.
-#define SKIP_IF_HOST_LACKS(found)         \
-    if ((found).empty() && !IsSoftware()) \
-    GTEST_SKIP() << "this host's KVM doesn't stop the guest"
+#define SKIP_WITHOUT_BREAKPOINTS()              \
+    if (!SmallGuest_HasBreakpoints(GetParam())) \
+    GTEST_SKIP() << "this host's KVM has no breakpoints"
 
 // Puts the next instruction at an offset from CODE.
 std::string At(unsigned offset) { return "; .org " + std::to_string(offset + 4) + ", 0x90; "; }
@@ -60,6 +59,7 @@ class Debugger : public BothEngines {
 };
 
 TEST_P(Debugger, StopsInTheMiddleOfALoopThatIsCompiled) {
+    SKIP_WITHOUT_BREAKPOINTS();
     const std::string loop = "xor %eax, %eax" + At(16) + "add $1, %eax; nop" + At(32) +
                              "add $1, %edx; cmp $1000, %eax; jne CODE + 16";
     for (const GuestMode mode : {GuestMode::Protected, GuestMode::Paged, GuestMode::Long}) {
@@ -69,9 +69,7 @@ TEST_P(Debugger, StopsInTheMiddleOfALoopThatIsCompiled) {
         guest.Start();
         for (unsigned round = 1; round <= 3; round++) {
             Ask(guest, PointAt(CODE + 32, kExecuted));
-            const std::string found = Stop(guest);
-            SKIP_IF_HOST_LACKS(found);
-            ASSERT_EQ(found, "point 1 at 32") << static_cast<int>(mode);
+            ASSERT_EQ(Stop(guest), "point 1 at 32") << static_cast<int>(mode);
             EXPECT_EQ(guest.Registers().rax, round);
             Ask(guest, Steps());
             ASSERT_EQ(Stop(guest), "step at 35");
@@ -84,6 +82,7 @@ TEST_P(Debugger, StopsInTheMiddleOfALoopThatIsCompiled) {
 // Every way to run an instruction looks at its breakpoint: real mode, behind a load of SS, over the
 // end of a page.
 TEST_P(Debugger, StopsAtInstructionsThatRunAlone) {
+    SKIP_WITHOUT_BREAKPOINTS();
     constexpr unsigned kOverPage = kPageSize - 2;
     struct {
         GuestMode mode;
@@ -99,13 +98,12 @@ TEST_P(Debugger, StopsAtInstructionsThatRunAlone) {
         SmallGuest guest(GetParam());
         Run(guest, row.mode, row.code);
         Ask(guest, PointAt(CODE + row.place, kExecuted));
-        const std::string found = Stop(guest);
-        SKIP_IF_HOST_LACKS(found);
-        EXPECT_EQ(found, "point 1 at " + std::to_string(row.place));
+        EXPECT_EQ(Stop(guest), "point 1 at " + std::to_string(row.place));
     }
 }
 
 TEST_P(Debugger, StopsBehindAccessesToWatchedData) {
+    SKIP_WITHOUT_BREAKPOINTS();
     const std::string code = "mov $0x6010, %ebx; mov (%ebx), %eax; mov %eax, 8(%ebx)" + At(16) +
                              "mov 4(%ebx), %eax" + At(32) + "movb $5, 7(%ebx)" + At(48) +
                              "push %eax; lock incl 4(%ebx)" + At(64) + "mov 1(%ebx), %eax" + At(80);
@@ -121,9 +119,7 @@ TEST_P(Debugger, StopsBehindAccessesToWatchedData) {
         Run(guest, GuestMode::Paged, code);
         Ask(guest, PointAt(DATA + 0x14, row.kind, 3));
         for (const std::string& stop : row.stops) {
-            const std::string found = Stop(guest);
-            SKIP_IF_HOST_LACKS(found);
-            EXPECT_EQ(found, stop);
+            EXPECT_EQ(Stop(guest), stop);
         }
         EXPECT_EQ(Stop(guest), "");
     }
@@ -148,12 +144,12 @@ TEST_P(Debugger, StepsThroughExitsAndHandlers) {
 }
 
 TEST_P(Debugger, TakesBreakpointInstructionsOrGivesThemBack) {
+    SKIP_WITHOUT_BREAKPOINTS();
     SmallGuest guest(GetParam());
     Run(guest, GuestMode::Long, "mov $7, %eax; lea CODE + 6, %ebp; int3");
     const kvm_guest_debug taken = {.control = KVM_GUESTDBG_ENABLE | KVM_GUESTDBG_USE_SW_BP};
     Ask(guest, taken);
     const std::string found = Stop(guest);
-    SKIP_IF_HOST_LACKS(found);
     const uint64_t place = guest.Registers().rip;
     EXPECT_EQ(found, "int3 at " + std::to_string(place - CODE));
     kvm_guest_debug returned = taken;

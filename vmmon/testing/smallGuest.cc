@@ -245,3 +245,15 @@ std::string SmallGuest::Tell(int vcpu) {
     }
     return told + "no end";
 }
+
+bool SmallGuest_HasBreakpoints(BareEngine engine) {
+    SmallGuest guest(engine);
+    guest.Prepare(GuestMode::Protected, SmallGuest_Assemble(".code32; nop; int $DONE"));
+    guest.Start();
+    kvm_guest_debug request = {};
+    request.control = KVM_GUESTDBG_ENABLE | KVM_GUESTDBG_USE_HW_BP;
+    request.arch.debugreg[0] = CODE;
+    request.arch.debugreg[7] = 0x402;
+    guest.Set(KVM_SET_GUEST_DEBUG, request);
+    return guest.Run() && guest.RunRecord().exit_reason == KVM_EXIT_DEBUG;
+}

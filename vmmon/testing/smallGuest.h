@@ -54,6 +54,11 @@ SMALL_GUEST_SYMBOLS(SMALL_GUEST_CONSTANT)
 std::vector<std::string> SmallGuest_Assemble(std::span<const std::string> sources);
 std::string SmallGuest_Assemble(const std::string& source);
 
+// Whether a debugger's breakpoints stop a guest. An emulated host's KVM knows only steps: that
+// processor arms its debug registers when a program writes DR7, but not when a guest is entered
+// with a DR7 from KVM, and it doesn't intercept INT3.
+bool SmallGuest_HasBreakpoints(BareEngine engine);
+
 class SmallGuest : public BareMachine {
   public:
     explicit SmallGuest(BareEngine engine = BareEngine::Software, int numVCPUs = 1,

@@ -200,6 +200,13 @@ void DiskLinkRemoveCreated(std::span<const DiskLibExtentCreateParam> extents) {
 }
 
 DiskLibError DiskLibCreateLinks(DiskLinkPlan* plan, DiskLibProgressCallback progress) {
+    for (DiskLibExtentCreateParam& extent : plan->extents) {
+        // A hole in an encrypted file would read as noise.
+        if (plan->param.crypto.enabled && extent.allocType == DISKLIB_ALLOC_ON_DEMAND &&
+            !extent.sizeOnly) {
+            extent.allocType = DISKLIB_ALLOC_SCRUBBED_PRE_ALLOCATE;
+        }
+    }
     DISKLIB_TRY(DiskLinkValidateCreateParam(*plan));
     DISKLIB_TRY(CheckAbsent(plan->param.path));
     if (plan->partitionTables.empty()) {

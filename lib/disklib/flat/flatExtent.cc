@@ -143,6 +143,11 @@ ExtentOpenResult OpenBacking(FlatExtent* extent) {
     if (extent->numSectors == 0 && sectors >= extent->fileOffset) {
         extent->numSectors = sectors - extent->fileOffset;
     }
+    if (isDevice && !extent->IsReadOnly() && extent->access == ACCESS_RW &&
+        diskLibMiscOptions.locking &&
+        HostDisk_IsInUse(extent->path, extent->fileOffset, extent->numSectors)) {
+        return {DISKLIB_RAWDISKINUSE, "The host uses the device itself"};
+    }
     return {};
 }
 

@@ -1,14 +1,21 @@
 // Asking Linux about a block device.
 #include "lib/disklib/host/hostDisk.h"
 
+#include <fcntl.h>
 #include <linux/fs.h>
 #include <linux/hdreg.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <fstream>
 
 #include "lib/disklib/diskLibOptions.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
+#include "lib/misc/posix.h"
 
 namespace {
 
@@ -60,6 +67,19 @@ DiskGeometry GetBiosGeometry(ObjLibHandle handle, uint64_t sectors, bool isIDE) 
     return geometry;
 }
 
+// Whoever uses a device has claimed it for himself, and a disk with each of its partitions.
+bool IsClaimed(const std::string& path) {
+    return !Descriptor(Posix_Open(path, O_RDONLY | O_EXCL | O_NONBLOCK | O_CLOEXEC)) &&
+           errno == EBUSY;
+}
+
+// An attribute of a device; 0 when there is none.
+uint64_t ReadAttribute(const std::string& path) {
+    uint64_t value = 0;
+    std::ifstream(path) >> value;
+    return value;
+}
+
 }  // namespace
 
 ObjLibError BlockDevice_GetCapacity(ObjLibHandle handle, uint64_t* bytes) {
@@ -80,6 +100,31 @@ ObjLibError BlockDevice_GetCapacity(ObjLibHandle handle, uint64_t* bytes) {
 bool HostDisk_IsBlockDevice(const std::string& path) {
     FileData data;
     return File_GetData(path, &data) == 0 && data.type == FileType::BlockDevice;
+}
+
+bool HostDisk_IsInUse(const std::string& path, uint64_t startSector, uint64_t numSectors) {
+    struct stat status;
+    if (Posix_Stat(path, &status) != 0) {
+        return false;
+    }
+    const std::string attributes = "/sys/dev/block/" + std::to_string(major(status.st_rdev)) + ":" +
+                                   std::to_string(minor(status.st_rdev)) + "/";
+    bool hasPartitions = false;
+    bool inUse = false;
+    for (const std::string& name :
+         File_ListDirectory(attributes).value_or(std::vector<std::string>())) {
+        const std::string partition = attributes + name + "/";
+        if (ReadAttribute(partition + "partition") != 0) {
+            const uint64_t start = ReadAttribute(partition + "start");
+            const bool overlaps = start < startSector + numSectors &&
+                                  startSector < start + ReadAttribute(partition + "size");
+            hasPartitions = true;
+            inUse |= overlaps && IsClaimed("/dev/" + name);
+        }
+    }
+    // The rest of the disk may be in use when only some of its partitions are the guest's.
+    const bool isWhole = startSector == 0 && numSectors >= ReadAttribute(attributes + "size");
+    return inUse || ((isWhole || !hasPartitions) && IsClaimed(path));
 }
 
 ObjLibError BlockDevice_GetFacts(const std::string& path, BlockDeviceFacts* facts) {

@@ -17,6 +17,10 @@ struct BlockDeviceFacts {
 
 bool HostDisk_IsBlockDevice(const std::string& path);
 
+// Whether the host has any of these sectors in use: as a file system, as swap space, or for another
+// device that is made of them. A guest's writes would destroy what is there.
+bool HostDisk_IsInUse(const std::string& path, uint64_t startSector, uint64_t numSectors);
+
 // Of an open block device.
 ObjLibError BlockDevice_GetCapacity(ObjLibHandle handle, uint64_t* bytes);
 // OBJLIB_ERR_INVALID_DEVICE for a path that is no block device.
