@@ -637,10 +637,9 @@ ChangeTrackerError ChangeTracker_Clone(ChangeTracker* source, const std::string&
         return ChangeTracker_Init(newDiskPath, source->header.capacity, 0, clone);
     }
     const ChangeTrackerError error = ChangeTrackerFlush(source, Closing::No);
-    return error != CHANGETRACK_OK
-               ? error
-               : ChangeTrackerCloneFD(source->header.capacity, newDiskPath, source->file,
-                                      CleanCheck::No, clone);
+    return error != CHANGETRACK_OK ? error
+                                   : ChangeTrackerCloneFD(source->header.capacity, newDiskPath,
+                                                          source->file, CleanCheck::No, clone);
 }
 
 ChangeTrackerError ChangeTracker_CloneFile(const std::string& sourcePath, uint64_t capacity,
