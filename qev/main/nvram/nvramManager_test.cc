@@ -270,6 +270,34 @@ TEST_F(NvramTest, NeverLosesAnEntryToAFailure) {
     }
 }
 
+// The memory of a TPM has many pages, and the keys of the guest's disks.
+TEST_F(NvramTest, OutlivesAPowerCut) {
+    constexpr uint32_t kDraws = 10;
+    const std::string kOld(10'000, 'o');
+    for (const size_t length : {10, 6000, 10'000, 30'000}) {
+        const std::string data(length, 'n');
+        Store(kHeader + Entry("A", "aaa") + Free(7000) + Entry("B", kOld) + Entry("C", "ccc"));
+        ASSERT_EQ(Open(), OBJLIB_SUCCESS);
+        FileJournal journal(directory_.Path());
+        ASSERT_EQ(Write("B", data), OBJLIB_SUCCESS);
+        ASSERT_EQ(Write("A", "new"), OBJLIB_SUCCESS);
+        manager_.reset();
+        const std::vector<size_t> cuts = journal.Stop();
+        for (const size_t cut : cuts) {
+            for (uint32_t seed = 0; seed < kDraws; seed++) {
+                SCOPED_TRACE(testing::Message() << length << " bytes, cut at " << cut);
+                journal.CutPower(cut, seed);
+                ASSERT_EQ(Open(), OBJLIB_SUCCESS);
+                const std::string b = Read("B");
+                ASSERT_TRUE(b == data || (b == kOld && cut != cuts.back())) << b.size();
+                ASSERT_TRUE(Read("A") == "new" || (Read("A") == "aaa" && cut != cuts.back()));
+                ASSERT_EQ(Read("C"), "ccc");
+                manager_.reset();
+            }
+        }
+    }
+}
+
 TEST_F(NvramTest, NeverLeavesHalfOfANewFile) {
     ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     const std::string whole = Load(path_);
