@@ -97,8 +97,8 @@ DiskLibError DiskLibUnlinkOpen(std::unique_ptr<DiskLibHandle> handle, const KeyS
         }
     }
     if (const DiskLibError error = Remove(path, flags, directory); DiskLib_Failed(error)) {
-        Log("DISKLIB-LIB   :%s: Cannot remove disk descriptor `%s': %s\n", "DiskLibUnlinkDescriptor",
-            path.c_str(), DiskLib_Err2String(error));
+        Log("DISKLIB-LIB   :%s: Cannot remove disk descriptor `%s': %s\n",
+            "DiskLibUnlinkDescriptor", path.c_str(), DiskLib_Err2String(error));
         return error;
     }
     if (!digest.empty() && DiskLib_Failed(DiskLib_Unlink(DiskLibPathBeside(path, digest), ring))) {
