@@ -210,7 +210,8 @@ void SendExtended(E1000Adapter* adapter, const Assembly& frame, const E1000TxDes
     }
 }
 
-void Process(E1000Adapter* adapter, std::span<const E1000TxDescriptor> descriptors) {
+void Process(E1000Adapter* adapter, const AdapterTxPass& pass,
+             std::span<const E1000TxDescriptor> descriptors) {
     Assembly frame;
     for (const E1000TxDescriptor& descriptor : descriptors) {
         if (IsContext(descriptor)) {
@@ -219,7 +220,7 @@ void Process(E1000Adapter* adapter, std::span<const E1000TxDescriptor> descripto
             AddBuffer(descriptor, &frame);
         }
     }
-    if (frame.count != 0 && !frame.damaged) {
+    if (frame.count != 0 && !frame.damaged && pass.HasTime()) {
         const E1000TxDescriptor& last = descriptors.back();
         (IsLegacy(last) ? SendLegacy : SendExtended)(adapter, frame, last);
     }
@@ -243,14 +244,14 @@ bool Fetch(const E1000Adapter& adapter, const E1000Ring& ring,
     return false;
 }
 
-void RunQueue(E1000Adapter* adapter, uint32_t queue) {
+void RunQueue(E1000Adapter* adapter, const AdapterTxPass& pass, uint32_t queue) {
     const E1000Ring ring(adapter, E1000_TDBAL, queue);
     if (ring.head >= ring.size || ring.tail >= ring.size) {
         return;
     }
     bool interrupts = false;
     while (Fetch(*adapter, ring, &adapter->txDescriptors)) {
-        Process(adapter, adapter->txDescriptors);
+        Process(adapter, pass, adapter->txDescriptors);
         for (const E1000TxDescriptor& descriptor : adapter->txDescriptors) {
             if (WantsWriteBack(descriptor)) {
                 const uint8_t status =
@@ -275,9 +276,10 @@ void E1000TxRing(E1000Adapter* adapter) {
         return;
     }
     adapter->changed = true;
+    const AdapterTxPass pass;
     for (uint32_t queue = 0; queue < adapter->NumQueues(); queue++) {
         if ((adapter->txQueues >> queue & 1) != 0) {
-            RunQueue(adapter, queue);
+            RunQueue(adapter, pass, queue);
         }
     }
     MAC_ReceiveAfterSend(adapter->mac.get());

@@ -11,6 +11,7 @@
 #include <type_traits>
 
 #include "devices/net/mac.h"
+#include "lib/misc/host/hostinfo.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "vmcore/lock/mxLock.h"
@@ -49,6 +50,19 @@ const char* Adapter_ReadClusterSettings(std::span<const AdapterClusterSetting> s
 // `changed` runs after the back-end has come or gone.
 DeviceConnectResult Adapter_Connect(Device* device, MACAdapter* mac, bool on,
                                     void (*changed)(void* clientData));
+
+// One pass over an adapter's transmit rings, which keeps the adapter's lock. The guest chooses how
+// long its rings are, and can ask for thousands of frames with each descriptor. What a second isn't
+// enough for is dropped, as by a congested network: the poll loop, and with it the machine's
+// clients, may be waiting for the lock.
+class AdapterTxPass {
+  public:
+    bool HasTime() const { return Hostinfo_MonotonicTimeNS() - startNs_ < kMaxNs; }
+
+  private:
+    static constexpr uint64_t kMaxNs = 1'000'000'000;
+    const uint64_t startNs_ = Hostinfo_MonotonicTimeNS();
+};
 
 // A clone goes on with the address of its own configuration.
 bool Adapter_IsRestoringClone();

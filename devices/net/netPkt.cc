@@ -25,6 +25,9 @@ constexpr uint8_t kSNAPControl[] = {0xAA, 0xAA, 0x03};
 constexpr size_t kSNAPHeaderSize = 8;  // ends with the type
 constexpr size_t kIPv6ExtensionUnit = 8;
 constexpr size_t kMaxUnparsedFrameSize = 55;
+// Twice what the largest request of a driver needs with TCP's smallest segments. Others would take
+// hundreds of megabytes, and seconds.
+constexpr size_t kMaxSegments = 4096;
 
 // ---- Sums --------------------------------------------------------------------------------------
 
@@ -203,7 +206,8 @@ bool MeetsExpectations(const Plan& plan, size_t frameLength) {
     return end + plan.request.mss <= kMACMaxFrameSize &&
            (plan.tagSize == 0 || end >= kEthTypeOffset + plan.tagSize) &&
            end - plan.tagSize + plan.payloadLength <= frameLength &&
-           (!plan.segments || plan.payloadLength != 0) &&
+           (!plan.segments ||
+            (plan.payloadLength != 0 && plan.payloadLength <= kMaxSegments * plan.request.mss)) &&
            (!plan.sumsIP || regionFits(plan.ipStart, plan.request.ipcLen, plan.ipField)) &&
            (!plan.sumsL4 || regionFits(plan.l4Start, plan.request.tucLen, plan.l4Field));
 }

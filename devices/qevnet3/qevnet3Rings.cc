@@ -214,6 +214,7 @@ bool SendQueue(Qevnet3Adapter* adapter, uint32_t queueIndex) {
     if (!queue.IsThere()) {
         return false;
     }
+    const AdapterTxPass pass;
     uint32_t completed = 0;
     while (completed < queue->config.ringSize) {
         const auto first = queue.Peek<Qevnet3TxDescriptor>();
@@ -226,7 +227,11 @@ bool SendQueue(Qevnet3Adapter* adapter, uint32_t queueIndex) {
             Qevnet3_PostEvent(adapter, QEVNET3_EVENT_TX_ERROR);
             return true;
         }
-        SendPacket(adapter->mac.get(), *first, packet, &queue->statistics);
+        if (pass.HasTime()) {
+            SendPacket(adapter->mac.get(), *first, packet, &queue->statistics);
+        } else {
+            queue->statistics.txDiscards++;
+        }
         queue.Complete(Qevnet3TxCompletion{.index = packet.lastIndex});
         completed += packet.numDescriptors;
     }

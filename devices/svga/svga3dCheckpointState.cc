@@ -319,6 +319,9 @@ bool MoveContext(const Items& item, SVGA3dContext* context) {
     }
     MoveBoundShaders(item, context);
     MoveAllConstants(item, &context->state);
+    // The count so far; earlier adapters have neither.
+    item("queryActive", &context->isQueryActive);
+    item("queryResult", &context->queryResult);
     return true;
 }
 

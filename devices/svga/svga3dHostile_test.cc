@@ -17,6 +17,8 @@
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaThread.h"
 #include "devices/svga/testing/svga3dGuest.h"
+#include "mks/lib/stateFFP/shaderParseSM4.h"
+#include "mks/lib/stateFFP/testing/sm4Stream.h"
 #include "mks/renderers/gl/testing/glTest.h"
 
 namespace {
@@ -276,6 +278,30 @@ constexpr uint32_t kHostile[] = {0xFFFFFFFF, 0xFFFFFFFE, 0x80000000, 0x7FFFFFFF,
                                  0xFFFF,     0x8000,     0x40000000, 0x1000,     0xFFFFFFF0,
                                  33,         257,        513,        0};
 
+// Positions are those of the vertices. Of the shaders of a type the last one is bound.
+const struct {
+    uint32_t type;
+    SM4Tokens code;
+} kShaders[] = {
+    {SVGA3D_SHADERTYPE_VS,
+     SM4Stream(SM4_VS_4_0,
+               {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
+                SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 1}),
+                SM4Instr(SM4_OP_LOOP), SM4Instr(SM4_OP_BREAK), SM4Instr(SM4_OP_ENDLOOP),
+                SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT), 0}),
+                SM4Instr(SM4_OP_RET)})},
+    // A loop without end.
+    {SVGA3D_SHADERTYPE_PS,
+     SM4Stream(SM4_PS_4_0,
+               {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}), SM4Instr(SM4_OP_LOOP),
+                SM4Instr(SM4_OP_ENDLOOP), SM4Instr(SM4_OP_RET)})},
+    {SVGA3D_SHADERTYPE_PS,
+     SM4Stream(SM4_PS_4_0,
+               {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0x3F800000, 0, 0}),
+                SM4Instr(SM4_OP_RET)})},
+};
+
 class Random {
   public:
     explicit Random(uint32_t seed) : engine_(seed) {}
@@ -484,6 +510,14 @@ class Hostile : public svga3dGuest::Guest {
             Setup(1099, {sid, row.width == 640 ? kScreenObject : 15 + sid});
             sid++;
         }
+        // Triangles that fill everything, in the buffer of vertices.
+        constexpr uint32_t kVertexObject = 17;
+        std::vector<std::array<float, 4>> vertices;
+        for (uint32_t i = 0; i < 256; i++) {
+            vertices.push_back({i % 3 == 1 ? 3.0F : -1.0F, i % 3 == 2 ? 3.0F : -1.0F, 0, 1});
+        }
+        PhysMem_Write((kFirstObject + kVertexObject * kPagesOfObject) * kPageSize, vertices.data(),
+                      vertices.size() * sizeof vertices[0], 0, PHYSMEM_REQUESTER_CPU);
         Setup(1124, {0, 640, 480, 0, 0, 0, 0});
         Setup(1126, {0, 6, 0, 0});
         // A buffer that images are copied to, and a multisampled target.
@@ -608,14 +642,17 @@ class Hostile : public svga3dGuest::Guest {
         Setup(1189, {0, 1, SVGA3D_D24_UNORM_S8_UINT, 3, 0, 0, 1, 0});
         Setup(1185, {0, 4, SVGA3D_A8R8G8B8, 3, 0, 0, 3, 1});
         Setup(1191, {0, 0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0});
-        for (uint32_t type = SVGA3D_SHADERTYPE_VS; type <= SVGA3D_SHADERTYPE_PS; type++) {
-            // Version 4.0, 3 words, return.
-            const uint32_t code[] = {type == SVGA3D_SHADERTYPE_VS ? 0x10040u : 0x40u, 3, 0x100003E};
-            PhysMem_Write((kFirstObject + 14 * kPagesOfObject) * kPageSize + type * sizeof code,
-                          code, sizeof code, 0, PHYSMEM_REQUESTER_CPU);
-            Setup(1201, {type, type, sizeof code});
-            Setup(1203, {cid, type, 14, type * uint32_t{sizeof code}});
-            Setup(1150, {type, type});
+        for (uint32_t id = 0; const auto& [type, code] : kShaders) {
+            // Behind the entries of the table that is in the same object.
+            constexpr uint32_t kObject = 14;
+            const uint32_t offset = (kPagesOfObject / 2 + id) * uint32_t{kPageSize};
+            const auto size = static_cast<uint32_t>(code.size() * sizeof code[0]);
+            PhysMem_Write((kFirstObject + kObject * kPagesOfObject) * kPageSize + offset,
+                          code.data(), size, 0, PHYSMEM_REQUESTER_CPU);
+            Setup(1201, {id, type, size});
+            Setup(1203, {cid, id, kObject, offset});
+            Setup(1150, {id, type});
+            id++;
         }
         Setup(1161, {0, 0});
         Setup(1149, {0, SVGA3D_SHADERTYPE_PS, 0});

@@ -65,19 +65,10 @@ struct SVGADXElementLayoutEntry {
 };
 static_assert(sizeof(SVGADXElementLayoutEntry) == 1024);
 
-struct SVGADXBlendTarget {
-    uint8_t blendEnable;
-    uint8_t srcBlend;
-    uint8_t destBlend;
-    uint8_t blendOp;
-    uint8_t srcBlendAlpha;
-    uint8_t destBlendAlpha;
-    uint8_t blendOpAlpha;
-    uint8_t renderTargetWriteMask;
-    uint8_t logicOpEnable;
-    uint8_t logicOp;
+struct SVGADXBlendTarget : MKSRenderBlendTarget {
     uint16_t reserved;
 };
+static_assert(sizeof(SVGADXBlendTarget) == 12);
 
 struct SVGADXBlendStateEntry {
     uint8_t alphaToCoverageEnable = 0;

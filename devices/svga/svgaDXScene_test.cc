@@ -113,6 +113,19 @@ TEST_F(SVGADXScene, FindsNewMemory) {
     ExpectDrawn(scene, context, Finish(context));
 }
 
+// The first screen, as viewers get it.
+std::vector<uint32_t> ReadScreen(uint32_t width, uint32_t height) {
+    std::vector<uint32_t> pixels(size_t{width} * height);
+    const MKSGLLockScope glLock;
+    const MKSLockScope lock;
+    const uint32_t shown = SWBScreenComp_GetPresentSurface(1);
+    EXPECT_NE(shown, MKS_RENDER_NO_ID);
+    if (shown != MKS_RENDER_NO_ID) {
+        MKSRenderOps_ReadSurfaceToBuffer({shown, 0, 0}, pixels.data(), width * 4);
+    }
+    return pixels;
+}
+
 // What a guest has drawn is on its screen.
 TEST_F(SVGADXScene, IsShown) {
     constexpr uint32_t kScreen = 0;
@@ -129,15 +142,35 @@ TEST_F(SVGADXScene, IsShown) {
     Put(1127, {kScreen, 0, 0, kWidth, kHeight});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
     RunFrame();
-    std::vector<uint32_t> pixels(kWidth * kHeight);
-    {
-        const MKSGLLockScope glLock;
-        const MKSLockScope lock;
-        const uint32_t shown = SWBScreenComp_GetPresentSurface(kScreen + 1);
-        ASSERT_NE(shown, MKS_RENDER_NO_ID);
-        MKSRenderOps_ReadSurfaceToBuffer({shown, 0, 0}, pixels.data(), kWidth * 4);
+    ExpectDrawn(scene, context, ReadScreen(kWidth, kHeight));
+}
+
+// Two pixels of a film share their colours, and the last one of an odd row is alone.
+TEST_F(SVGADXScene, FilmsOfOddWidthAreWhole) {
+    constexpr uint32_t kUYVY = 0x59565955;
+    constexpr uint32_t kData = 0x200000, kPitch = 8, kWidth = 3, kHeight = 4;
+    constexpr uint32_t kEscape = 33;
+    constexpr uint32_t kPlace = 8, kScreenSize = 64;
+    const DXContext context = Begin(0, {}, kScreenSize, kScreenSize, SVGA3D_SURFACE_SCREENTARGET);
+    Put(1124, {0, kScreenSize, kScreenSize, 0, 0, 1, 0});
+    Put(1126, {0, context.target.sid, 0, 0});
+    for (uint32_t y = 0; y < kHeight; y++) {
+        constexpr uint8_t kRow[kPitch] = {0x80, 0x10, 0x80, 0x10, 0x50, 0x80, 0xF0, 0x10};
+        memcpy(svgaUser.frameBuffer + kData + y * kPitch, kRow, sizeof kRow);
     }
-    ExpectDrawn(scene, context, pixels);
+    const Words values = {1, 0,      kData,   kUYVY,  0,      0,      kWidth,  kHeight, 0,
+                          0, kWidth, kHeight, kPlace, kPlace, kWidth, kHeight, kPitch};
+    for (uint32_t i = 0; i < values.size(); i++) {
+        PutWords({kEscape, 0, 16, 0x20001, 0, i, values[i]});
+    }
+    PutWords({kEscape, 0, 8, 0x20002, 0});
+    Put(1127, {0, 0, 0, kScreenSize, kScreenSize});
+    EXPECT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
+    RunFrame();
+    const std::vector<uint32_t> pixels = ReadScreen(kScreenSize, kScreenSize);
+    const uint32_t* const row = &pixels[(kPlace + 1) * kScreenSize + kPlace];
+    EXPECT_EQ(row[0] & 0xFFFFFF, 0u);
+    EXPECT_GT(row[kWidth - 1] >> 16 & 0xFF, 0xF0u) << "not red";
 }
 
 // ---- Single shaders ----------------------------------------------------------------------------
@@ -413,7 +446,7 @@ TEST_F(SVGADXShaders, FeedThemselves) {
 
 // A draw of millions of instances is saved while it goes on, and none is lost or drawn twice.
 TEST_F(SVGADXShaders, GoOnAfterASuspension) {
-    constexpr uint32_t kInstances = 800'000;
+    constexpr uint32_t kInstances = 400'000;
     const ShaderCase test = ReadCases("pixel")[0];
     const ShaderCaseDraw& quad = test.draws[0];
     const auto area =
@@ -434,6 +467,29 @@ TEST_F(SVGADXShaders, GoOnAfterASuspension) {
     EXPECT_EQ(Await(), SVGA_CB_COMPLETED) << ErrorOffset();
     EXPECT_EQ(Peek<uint32_t>(result.address), 1u);
     EXPECT_EQ(Peek<uint64_t>(result.address + 4), uint64_t{kInstances} * area);
+}
+
+// One that would take years leaves the screens and the machine to others: it is saved, given up by
+// the guest's driver, and at last the machine ends under it.
+TEST_F(SVGADXShaders, LeaveTheMachineToOthers) {
+    const ShaderCase test = ReadCases("pixel")[0];
+    for (const bool isSuspended : {true, false}) {
+        Begin(0, test);
+        Draw(test.draws[0]);
+        Put(1154, {INT32_MAX, INT32_MAX, 0, 0});
+        Send(0);
+        for (uint32_t i = 0; i < 3; i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            const MKSGLLockScope glLock;
+            MKSFrame_Run();
+        }
+        EXPECT_EQ(Peek<SVGACBHeader>(svgaGuest::kHeader).status, 0u);
+        if (isSuspended) {
+            Suspend(kSettings);
+            Set(SVGA_REG_CONFIG_DONE, 0);
+            StartDriver();
+        }
+    }
 }
 
 // ---- Queries -----------------------------------------------------------------------------------

@@ -47,7 +47,7 @@ constexpr uint32_t kBlendOps = 5;
 constexpr uint32_t kLogicOps = 16;
 constexpr uint32_t kAllChannels = 15;
 
-bool CheckBlendTarget(const SVGADXBlendTarget& target) {
+bool CheckBlendTarget(const MKSRenderBlendTarget& target) {
     return IsFlag(target.blendEnable) && IsOneOf(target.srcBlend, kBlendFactors) &&
            IsOneOf(target.destBlend, kBlendFactors) && IsOneOf(target.blendOp, kBlendOps) &&
            IsOneOf(target.srcBlendAlpha, kBlendFactors) &&
@@ -59,7 +59,7 @@ bool CheckBlendTarget(const SVGADXBlendTarget& target) {
 }
 
 // What only shader model 4.1 can set for each target.
-bool HasSameBlend(const SVGADXBlendTarget& a, const SVGADXBlendTarget& b) {
+bool HasSameBlend(const MKSRenderBlendTarget& a, const MKSRenderBlendTarget& b) {
     return a.srcBlend == b.srcBlend && a.destBlend == b.destBlend && a.blendOp == b.blendOp &&
            a.srcBlendAlpha == b.srcBlendAlpha && a.destBlendAlpha == b.destBlendAlpha &&
            a.blendOpAlpha == b.blendOpAlpha && a.logicOpEnable == b.logicOpEnable &&
@@ -67,10 +67,10 @@ bool HasSameBlend(const SVGADXBlendTarget& a, const SVGADXBlendTarget& b) {
 }
 
 bool CheckBlendState(uint32_t, const SVGADXBlendStateEntry& entry) {
-    const SVGADXBlendTarget& first = entry.targets[0];
+    const MKSRenderBlendTarget& first = entry.targets[0];
     const bool hasSM41 = HasCap(SVGA3D_CAP_SM41);
     return IsFlag(entry.alphaToCoverageEnable) && IsFlag(entry.independentBlendEnable) &&
-           std::ranges::all_of(entry.targets, [&](const SVGADXBlendTarget& target) {
+           std::ranges::all_of(entry.targets, [&](const MKSRenderBlendTarget& target) {
                // Either all targets blend, those that do, or they use logic operations.
                const bool mixes =
                    (target.blendEnable != 0 && (target.logicOpEnable | first.logicOpEnable) != 0) ||
@@ -93,14 +93,7 @@ uint32_t DefineBlendState(const SVGADXObject& object, uint32_t) {
     MKSRenderBlendState state = {.alphaToCoverageEnable = entry.alphaToCoverageEnable,
                                  .independentBlendEnable = entry.independentBlendEnable,
                                  .targets = {}};
-    std::ranges::transform(
-        entry.targets, state.targets.begin(), [](const SVGADXBlendTarget& target) {
-            return MKSRenderBlendTarget{target.blendEnable,   target.srcBlend,
-                                        target.destBlend,     target.blendOp,
-                                        target.srcBlendAlpha, target.destBlendAlpha,
-                                        target.blendOpAlpha,  target.renderTargetWriteMask,
-                                        target.logicOpEnable, target.logicOp};
-        });
+    std::ranges::copy(entry.targets, state.targets.begin());
     return mksRenderOps.active.DXDefineBlendState(state);
 }
 

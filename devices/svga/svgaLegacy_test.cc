@@ -173,9 +173,7 @@ TEST_F(SVGALegacy, QueriesCountSamples) {
         EXPECT_GT(once, 0u);
         device->BeginQuery();
         drawer.Draw(test->draws[0]);
-        if (svgaUser.gbObjects) {
-            Suspend(settings);  // the count is in the guest's memory, and goes on
-        }
+        Suspend(settings);
         drawer.Draw(test->draws[0]);
         EXPECT_EQ(device->EndQuery(), 2 * once);
     }

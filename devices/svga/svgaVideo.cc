@@ -71,6 +71,9 @@ bool isOn;
 
 // ---- Surfaces ----------------------------------------------------------------------------------
 
+// Two pixels share their colours, so the last one of an odd row has a neighbour that isn't shown.
+uint32_t GetSurfaceWidth(const Registers& r) { return r.width + r.width % 2; }
+
 void Remove(Unit* unit) {
     if (std::exchange(unit->isPlaced, false)) {
         const MKSLockScope lock;
@@ -92,12 +95,12 @@ void FreeSurface(Unit* unit) {
 // False when all overlays together would take too much memory.
 bool MakeSurface(Unit* unit, uint32_t format) {
     const Registers& r = unit->registers;
-    if (unit->surface != MKS_RENDER_NO_ID && unit->format == format && unit->width == r.width &&
-        unit->height == r.height) {
+    if (unit->surface != MKS_RENDER_NO_ID && unit->format == format &&
+        unit->width == GetSurfaceWidth(r) && unit->height == r.height) {
         return true;
     }
     FreeSurface(unit);
-    uint64_t bytes = uint64_t{r.width} * r.height * 4;
+    uint64_t bytes = uint64_t{GetSurfaceWidth(r)} * r.height * 4;
     for (const Unit& other : units) {
         bytes += other.SurfaceBytes();
     }
@@ -105,11 +108,11 @@ bool MakeSurface(Unit* unit, uint32_t format) {
         return false;
     }
     unit->format = format;
-    unit->width = r.width;
+    unit->width = GetSurfaceWidth(r);
     unit->height = r.height;
     const MKSLockScope lock;
     unit->surface = MKSRenderOps_DefineSurface({.format = format,
-                                                .extent = {r.width, r.height, 1},
+                                                .extent = {unit->width, unit->height, 1},
                                                 .usageClass = MKS_SURFACE_VIDEO_OVERLAY});
     VERIFY(unit->surface != MKS_RENDER_NO_ID);
     return true;
@@ -186,7 +189,7 @@ bool Upload(const Unit& unit, uint64_t bytes) {
     std::vector<uint8_t> packed;
     MKSRenderImageMap view = {};
     view.format = unit.format;
-    view.extent = {r.width, r.height, 1};
+    view.extent = {unit.width, unit.height, 1};
     view.rowPitch = r.pitches[0];
     view.data = data;
     if (unit.format == SVGA3D_YV12) {
@@ -199,7 +202,7 @@ bool Upload(const Unit& unit, uint64_t bytes) {
         const MKSLockScope lock;
         mksRenderOps.active.WriteSurfaceBox(view, {unit.surface, 0, 0},
                                             MKS_MAP_WRITE | MKS_MAP_DISCARD,
-                                            {0, 0, 0, r.width, r.height, 1, 0, 0, 0});
+                                            {0, 0, 0, unit.width, unit.height, 1, 0, 0, 0});
     }
     SVGAGMR_Unmap();
     return true;

@@ -405,6 +405,11 @@ bool ATA_ExecuteNonData(const ATADrive& drive, ATATaskFile* registers) {
         }
         case ATA_SEEK:
             return true;
+        case ATA_READ_VERIFY:  // Linux wakes disks with it
+        case ATA_READ_VERIFY_NO_RETRY:
+        case ATA_READ_VERIFY_EXT:
+            *drive.powerMode = ATA_POWER_ACTIVE;
+            return true;
         case ATA_INITIALIZE_PARAMETERS:
             return InitializeParameters(drive, *registers);
         case ATA_SET_MULTIPLE_MODE:

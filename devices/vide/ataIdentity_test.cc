@@ -55,7 +55,7 @@ TEST_F(ATAIdentityData, IsUnderstoodByTools) {
     }
 }
 
-TEST_F(ATAIdentityData, TellsWhetherTheWriteCacheIsOn) {
+TEST_F(ATAIdentityData, ChangesByCommands) {
     Start("sata0.present = TRUE\n" + Disk("sata0:0"));
     Locked([&] {
         ATAIdentity identity =
@@ -69,6 +69,10 @@ TEST_F(ATAIdentityData, TellsWhetherTheWriteCacheIsOn) {
                                            &registers));
             EXPECT_EQ(ATAIdentity_HasWriteCache(identity), isOn);
         }
+        ATATaskFile verify = {.command = ATA_READ_VERIFY, .count = 1};
+        EXPECT_TRUE(
+            ATA_ExecuteNonData({ATAController::AHCI, 0, &identity, &geometry, &power}, &verify));
+        EXPECT_EQ(power, ATA_POWER_ACTIVE);
     });
 }
 

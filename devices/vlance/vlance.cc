@@ -128,6 +128,7 @@ void SoftReset(VLanceAdapter* adapter) {
     adapter->rap = 0;
     adapter->csr[CSR_STATUS] = CSR0_STOP;
     adapter->csr[CSR_MASKS] = adapter->csr[CSR_MODE] = adapter->csr[CSR_TEST1] = 0;
+    adapter->csr[CSR_EXTINT] = 0;
     adapter->csr[CSR_FEATURES] = CSR4_CAUSES >> 1;
     adapter->csr[CSR_DMATCFW] = 0x1410;
     std::ranges::copy(kLights, &adapter->bcr[BCR_LNKST]);
@@ -157,7 +158,7 @@ enum RunningRule : uint8_t {
     LOG_WRITE = 0x2,
     IGNORE_WRITE = 0x4,
 };
-// The registers that the manual allows only while the chip is stopped.
+// The registers that the manual allows only while the chip is stopped or suspended.
 constexpr struct GuardedCSR {
     uint8_t number;
     const char* name;
@@ -187,7 +188,7 @@ bool PassesWhileRunning(const VLanceAdapter& adapter, uint32_t number, bool isWr
                         uint16_t value) {
     static std::atomic<bool> logged[std::size(kGuardedCSRs)][2];
     const auto* const row = std::ranges::find(kGuardedCSRs, number, &GuardedCSR::number);
-    if (adapter.IsStopped() || row == std::end(kGuardedCSRs)) {
+    if (adapter.IsStopped() || adapter.IsSuspended() || row == std::end(kGuardedCSRs)) {
         return true;
     }
     const bool ignored = isWrite && (row->rules & IGNORE_WRITE) != 0;
@@ -286,7 +287,10 @@ void WriteCSR(VLanceAdapter* adapter, uint32_t number, uint16_t value) {
             UpdatePolling(adapter);
             break;
         case CSR_EXTINT:
-            ADAPTER_ONCE(Log("VLANCE: Ignoring LANCE_EXTINT OUT of 0x%x\n", value));
+            if ((value & ~CSR5_SPND) != 0) {
+                ADAPTER_ONCE(Log("VLANCE: Ignoring LANCE_EXTINT OUT of 0x%x\n", value));
+            }
+            csr[number] = adapter->IsStopped() ? 0 : value & CSR5_SPND;
             break;
         case CSR_LADRF ... CSR_PADR - 1:
             csr[number] = value;
@@ -298,7 +302,9 @@ void WriteCSR(VLanceAdapter* adapter, uint32_t number, uint16_t value) {
             break;
         case CSR_MODE:
             csr[number] = value;
-            RestartRings(adapter);
+            if (!adapter->IsSuspended()) {
+                RestartRings(adapter);
+            }
             VLanceApplyMode(adapter);
             break;
         case CSR_CXBAL:  // an old driver means the BCR of this number
@@ -489,6 +495,7 @@ void VLanceHardReset(VLanceAdapter* adapter) {
 void VLanceStop(VLanceAdapter* adapter) {
     adapter->csr[CSR_STATUS] = CSR0_STOP;
     adapter->csr[CSR_FEATURES] &= ~CSR4_CAUSES;
+    adapter->csr[CSR_EXTINT] = 0;
     adapter->csr[CSR_MISSED] = 0;
     VLanceApplyMode(adapter);
     VLanceUpdateIntr(adapter);

@@ -33,6 +33,8 @@ struct VLanceAdapter : PortFunction {
 
     bool Has(uint16_t statusBits) const { return (csr[CSR_STATUS] & statusBits) == statusBits; }
     bool IsStopped() const { return Has(CSR0_STOP); }
+    // By the guest, to change its filter and go on where it was. The rings rest meanwhile.
+    bool IsSuspended() const { return (csr[CSR_EXTINT] & CSR5_SPND) != 0; }
     bool IsQevnet() const { return chip == VLANCE_CHIP_QEVNET; }
     uint32_t DescriptorSize() const { return (csr[CSR_SWSTYLE] & SWSTYLE_SSIZE32) != 0 ? 16 : 8; }
 

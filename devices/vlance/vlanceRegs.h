@@ -78,6 +78,8 @@ enum LanceBits : uint16_t {
     CSR4_CONTROLS = 0x1D15,
     CSR4_TXDPOLL = 0x1000,
 
+    CSR5_SPND = 0x0001,
+
     MODE_DRX = 0x0001,
     MODE_DTX = 0x0002,
     MODE_DRCVBC = 0x4000,

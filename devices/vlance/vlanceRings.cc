@@ -178,6 +178,9 @@ void CompleteFrame(RingWalk* ring, const MACSGList& buffers, uint32_t length) {
 enum class Occasion { FrameWaits, AfterSend };
 
 void VLanceReceive(VLanceAdapter* adapter, Occasion occasion) {
+    if (adapter->IsSuspended()) {
+        return;
+    }
     MACAdapter* const mac = adapter->mac.get();
     RingWalk ring(*adapter, &adapter->rx);
     if (!adapter->IsBusMaster() || !adapter->Has(CSR0_RXON | CSR0_STRT) ||
@@ -245,7 +248,7 @@ void VLanceRxReady(void* adapter) {
 void VLanceTransmit(void* data) {
     auto* const adapter = static_cast<VLanceAdapter*>(data);
     RingWalk ring(*adapter, &adapter->tx);
-    if (!adapter->IsBusMaster() || !adapter->Has(CSR0_TXON | CSR0_STRT) ||
+    if (!adapter->IsBusMaster() || !adapter->Has(CSR0_TXON | CSR0_STRT) || adapter->IsSuspended() ||
         !ring.IsUsable("tx", adapter->number)) {
         return;
     }

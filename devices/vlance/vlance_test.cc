@@ -191,6 +191,33 @@ TEST_F(VLance, MissesFramesThatFindNoRoomForLong) {
     EXPECT_EQ(Get(CSR_MISSED), 1u);
 }
 
+TEST_F(VLance, ChangesItsFilterWhileSuspended) {
+    Start(2);
+    const Frame frame = TestFrame_Plain(kTestGuestMAC, 100);
+    const auto send = [&](uint32_t slot) {
+        PokeBytes(kTxBuffers, frame);
+        Give(kTxRing, slot, kTxBuffers, frame.size(), LANCE_STP | LANCE_ENP);
+        return Demand().size();
+    };
+    EXPECT_EQ(send(0), 1u);
+    Set(CSR_EXTINT, CSR5_SPND);
+    EXPECT_EQ(Get(CSR_EXTINT), CSR5_SPND);
+    Set(CSR_MODE, MODE_PROM);
+    EXPECT_EQ(send(1), 0u);
+    Give(kRxRing, 0, kRxBuffers, 2000, 0);
+    Deliver({frame});
+    EXPECT_EQ(Status(kRxRing, 0), LANCE_OWN);
+
+    Set(CSR_EXTINT, 0);
+    EXPECT_EQ(Demand().size(), 1u);  // the ring goes on where it was
+    EXPECT_EQ(Status(kTxRing, 1), LANCE_STP | LANCE_ENP);
+    Deliver({});
+    EXPECT_EQ(Status(kRxRing, 0), LANCE_STP | LANCE_ENP);
+    Set(CSR_EXTINT, CSR5_SPND);
+    Set(CSR_STATUS, CSR0_STOP);
+    EXPECT_EQ(Get(CSR_EXTINT), 0u);
+}
+
 TEST_F(VLance, ShorterRingStartsOver) {
     Start(2);
     for (uint32_t slot = 0; slot < 3; slot++) {

@@ -214,6 +214,7 @@ void Channel::StartDiskCommand() {
         case ATA_READ_VERIFY:
         case ATA_READ_VERIFY_NO_RETRY:
         case ATA_READ_VERIFY_EXT:
+            drive_->powerMode = ATA_POWER_ACTIVE;
             VIDESharedDone(drive_);
             return Interrupt();
         case ATA_DEVICE_RESET:

@@ -124,6 +124,9 @@ TEST_F(Tools, CapabilitiesArePublished) {
     EXPECT_EQ(Ask("tools.capability.features", "4=1 7=0 17=1 x 18=1"), "ok ");
     EXPECT_TRUE(Fields()->guestCaps.shellActionBrowse);
     EXPECT_TRUE(Fields()->guestCaps.displayTopologyModesSet);
+    EXPECT_EQ(Ask("tools.capability.unity", "1"), "ok ");
+    Settle();
+    EXPECT_THAT(SavedConfig(), testing::HasSubstr("unity.wasCapable = \"TRUE\""));
     EXPECT_EQ(Ask("tools.capability.dnd_version", "1"), "failed Invalid protocol version.");
     EXPECT_EQ(Ask("tools.capability.dnd_version", "7"), "ok ");
     EXPECT_EQ(Ask("qev.capability.dnd_version", ""), "ok 4");

@@ -3,10 +3,12 @@
 // The library is loaded when the first machine needs it. Its thread never waits for the adapter, so
 // the host's connections are served while the guest is paused.
 #include <dlfcn.h>
+#include <netinet/in.h>
 #include <poll.h>
 #include <signal.h>
 #include <slirp/libslirp.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -53,6 +55,10 @@ struct Library {
 
 // The library keeps its clock and the host's name servers in variables that all networks share.
 std::mutex libraryLock;
+// The sockets of all networks: of TCP, and others. The lock guards them, too: the library opens and
+// closes sockets only while it is called.
+rlim_t numConnections = 0;
+rlim_t numOtherSockets = 0;
 
 // The library stays loaded. Empty on failure, with a message.
 std::optional<Library> LoadLibrary() {
@@ -88,6 +94,36 @@ bool MayEnter(std::span<const uint8_t> frame) {
            (type == ETH_TYPE_IPV4 && network != IN_LOOPBACKNET && network != 0);
 }
 
+rlim_t& CountOf(int socket) {
+    int type = 0;
+    socklen_t size = sizeof type;
+    getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &size);
+    return type == SOCK_STREAM ? numConnections : numOtherSockets;
+}
+
+// The library opens a socket for each connection, port and ping of the guest's, and keeps those of
+// UDP for minutes. The machine's files need descriptors too: a suspension that finds none would
+// lose the machine.
+bool HasDescriptorFor(std::span<const uint8_t> frame) {
+    static const rlim_t share = [] {
+        rlimit limit = {};
+        getrlimit(RLIMIT_NOFILE, &limit);
+        return limit.rlim_cur / 3;
+    }();
+    const uint8_t* const ip = &frame[kEthHeaderSize];
+    if (LoadBigEndian<uint16_t>(&frame[kEthTypeOffset]) != ETH_TYPE_IPV4) {
+        return true;
+    }
+    if (ip[kIPv4ProtocolOffset] != IPPROTO_TCP) {
+        return numOtherSockets < share;
+    }
+    const bool isFragment =
+        (LoadBigEndian<uint16_t>(ip + kIPv4FragmentOffset) & ~kIPv4DontFragment) != 0;
+    const size_t flags = kEthHeaderSize + IPv4_HeaderLength(ip) + kTCPFlagsOffset;
+    const bool isOpen = !isFragment && flags < frame.size() && (frame[flags] & kTCPFlagSYN) == 0;
+    return isOpen || numConnections < share;
+}
+
 constexpr struct {
     int library;
     short host;
@@ -106,8 +142,8 @@ class Router {
             .send_packet = SendToGuest,
             .guest_error = LogGuestError,
             .clock_get_ns = ReadClockNs,
-            .register_poll_fd = [](int, void*) {},
-            .unregister_poll_fd = [](int, void*) {},
+            .register_poll_fd = [](int fd, void*) { CountOf(fd) += fd >= 0; },
+            .unregister_poll_fd = [](int fd, void*) { CountOf(fd) -= fd >= 0; },
             .notify = [](void*) {},
         };
         // Without IPv6 the library asks for no timers.
@@ -154,6 +190,9 @@ class Router {
         std::unique_lock guard(libraryLock);
         library_.fillPoll(slirp_, &timeoutMs, AddPoll, this);
         guard.unlock();
+        if (std::exchange(guestToldAddress_, false)) {
+            timeoutMs = 0;
+        }
         const bool failed = poll(polled_.data(), polled_.size(), static_cast<int>(timeoutMs)) < 0;
         if ((polled_.front().revents & (POLLHUP | POLLERR)) != 0) {
             return false;
@@ -177,8 +216,15 @@ class Router {
             if (length <= 0) {
                 return;
             }
-            if (MayEnter(std::span(frame).first(length))) {
+            const std::span received = std::span(frame).first(length);
+            if (!MayEnter(received)) {
+                continue;
+            }
+            guestToldAddress_ |= LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP;
+            if (HasDescriptorFor(received)) {
                 library_.input(slirp_, frame, static_cast<int>(length));
+            } else {
+                LogThrottled(&refusals_, "VNET: NAT: the guest has too many connections\n");
             }
         }
     }
@@ -228,7 +274,9 @@ class Router {
     Slirp* slirp_ = nullptr;
     std::vector<pollfd> polled_;  // the wire, then the library's sockets
     std::deque<std::vector<uint8_t>> backlog_;
+    bool guestToldAddress_ = false;  // the library may hold frames that go there, and forgets them
     uint32_t guestErrors_ = 0;
+    uint32_t refusals_ = 0;
 };
 
 // ---- The adapter's side ------------------------------------------------------------------------

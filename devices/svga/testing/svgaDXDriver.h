@@ -178,10 +178,7 @@ class DXDriver : public Driver<Guest> {
     void BindStates(DXContext* context, const DXSceneDraw& draw) {
         Words blend = {context->NewId(SVGA_COTABLE_BLENDSTATE), 0};
         for (const MKSRenderBlendTarget& target : draw.blend.targets) {
-            Append(&blend,
-                   SVGADXBlendTarget{target.blendEnable, target.srcBlend, target.destBlend,
-                                     target.blendOp, target.srcBlendAlpha, target.destBlendAlpha,
-                                     target.blendOpAlpha, target.renderTargetWriteMask, 0, 0, 0});
+            Append(&blend, SVGADXBlendTarget{target, 0});
         }
         Put(1193, blend);
         Words setBlend = {blend[0]};

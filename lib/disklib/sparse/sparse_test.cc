@@ -172,6 +172,7 @@ TEST_P(ExtentModelTest, KeepsWhatWasSynced) {
         ExtentModel model(&*store, &disk,
                           {.steps = 50,
                            .writeUnit = compressed ? kGrain : 0,
+                           .failedSyncIsFinal = row.policy != DISKLIB_WRITE_NO_DELAY,
                            .repairMayLoseData = row.entry.legacy.has_value(),
                            .crashStride = row.entry.legacy || row.encrypted ? 5u : 1u});
         ASSERT_NO_FATAL_FAILURE(model.Run());
@@ -581,7 +582,7 @@ TEST_F(ExtentTest, AShrinkInPlaceLosesNothingWhereverItStops) {
         }
         EXPECT_TRUE(DiskLib_Failed(error));
         ASSERT_EQ(disk.ReadAll(), contents) << call;
-        ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
+        static_cast<void>(disk.Close());  // it fails after a sync that has
         ASSERT_NO_FATAL_FAILURE(OpenAfterCrash()) << call;
         ASSERT_EQ(disk.ReadAll(), contents) << call;
     }

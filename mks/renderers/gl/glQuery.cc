@@ -104,6 +104,17 @@ void AddObject(GLQuery* query, GLQueryObject* object) {
     }
 }
 
+// A query can be active while others begin and end without number.
+void AddEndedObjects(GLQuery* query) {
+    std::erase_if(query->objects, [=](const std::shared_ptr<GLQueryObject>& object) {
+        if (query->context->runningObjects[object->kind] == object) {
+            return false;
+        }
+        AddObject(query, object.get());
+        return true;
+    });
+}
+
 bool IsTrue(const GLQuery& query) {
     return query.type == kOcclusion64 ? Get<uint64_t>(query, 0) != 0 : Get<uint32_t>(query, 0) != 0;
 }
@@ -148,6 +159,9 @@ void GLQuery_StartObjects(GLContextRecord* context) {
         context->runningObjects[i] = object;
         for (GLQuery* query : context->activeQueries) {
             if (KindsOf(query->type) >> i & 1) {
+                if (query->objects.size() >= kMaxObjects) {
+                    AddEndedObjects(query);
+                }
                 query->objects.push_back(object);
             }
         }

@@ -38,6 +38,14 @@ struct KeyEqual {
 };
 std::unordered_map<GLShaderProgramKey, std::unique_ptr<GLShaderProgram>, KeyHash, KeyEqual>
     programs;
+uint64_t numUses = 0;
+size_t textBytes = 0;  // of all programs
+
+// A guest gets as many programs of one shader as it has formats and other states to draw with.
+// Mesa takes 300 bytes for each byte of a program's text, so those that haven't been used for long
+// make room for others.
+constexpr size_t kMostText = 4 << 20;
+constexpr size_t kMostTextWithGPU = 64 << 20;
 
 // The key of the last draw, and its program while nothing that matters has changed.
 GLShaderProgramKey drawKey;
@@ -51,6 +59,7 @@ constexpr uint32_t kKeyGroups = SHIM3D_DIRTY_SHADERS | SHIM3D_DIRTY_FIXED_STATE 
 
 void Forget(GLShaderProgram* program) {
     current = current == program ? nullptr : current;
+    textBytes -= program->textBytes;
     GLState_ForgetProgram(program->name);
     _vmglDeleteProgram(program->name);
 }
@@ -65,6 +74,33 @@ void DropIf(Match match) {
         return true;
     });
     current = nullptr;
+}
+
+void MakeRoom() {
+    const size_t most = glManager.drawsWithProcessor ? kMostText : kMostTextWithGPU;
+    if (textBytes <= most) {
+        return;
+    }
+    std::vector<const GLShaderProgram*> oldest;
+    for (const auto& [key, program] : programs) {
+        oldest.push_back(program.get());
+    }
+    std::ranges::sort(oldest, {}, &GLShaderProgram::lastUse);
+    size_t rest = textBytes;
+    uint64_t firstKept = 0;
+    for (size_t i = 0; i < oldest.size() && rest > most / 2; i++) {
+        rest -= oldest[i]->textBytes;
+        firstKept = oldest[i]->lastUse + 1;
+    }
+    std::erase_if(programs, [=](const auto& entry) {
+        GLShaderProgram* const program = entry.second.get();
+        if (program->lastUse >= firstKept) {
+            return false;
+        }
+        Forget(program);
+        return true;
+    });
+    glManager.dirty.groups |= SHIM3D_DIRTY_SHADERS;
 }
 
 // ---- The key ----------------------------------------------------------------------------------
@@ -283,6 +319,16 @@ bool CompileAndAttachShader(GLuint program, GLenum type, std::span<const std::st
     _vmglAttachShader(program, shader);
     _vmglDeleteShader(shader);
     return isCompiled != GL_FALSE;
+}
+
+// What drivers keep to link a program again takes several times its own memory.
+void DropShaders(GLuint program) {
+    std::array<GLuint, GLSL_STAGES> shaders = {};
+    GLsizei count = 0;
+    _vmglGetAttachedShaders(program, shaders.size(), &count, shaders.data());
+    for (GLsizei i = 0; i < count; i++) {
+        _vmglDetachShader(program, shaders[static_cast<size_t>(i)]);
+    }
 }
 
 // The geometry stage that the renderer adds for this state. Empty for none.
@@ -541,6 +587,9 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
                 stage.declarations, stage.body};
         }
         isGood = CompileAndAttachShader(program->name, kShaderTypes[i], texts) && isGood;
+        for (const std::string& text : texts) {
+            program->textBytes += text.size();
+        }
         if (i != VMGI_PROGRAM_PIXEL) {
             program->clipDistances |= static_cast<uint8_t>(stage.clipDistanceMask);
         } else {
@@ -572,6 +621,7 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
                                      "Shader link error");
         }
         isGood = isLinked != GL_FALSE;
+        DropShaders(program->name);
     }
     if (!isGood) {
         GUEST_WARNING("GLShader: Failed to create shader program.\n");
@@ -758,10 +808,13 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
         if (found != programs.end()) {
             current = found->second.get();
         } else {
+            MakeRoom();
             std::unique_ptr<GLShaderProgram> program = CreateProgram(drawKey);
+            textBytes += program->textBytes;
             current = program.get();
             programs.emplace(drawKey, std::move(program));
         }
+        current->lastUse = ++numUses;
     }
     return current->name != 0 ? current : nullptr;
 }

@@ -80,6 +80,9 @@ struct GLShaderProgram {
     bool readsSamples = false;  // the pixel stage runs for each sample
     uint8_t clipDistances = 0;
     uint8_t colorOutputs = 0;  // a bit for each target that is written
+
+    size_t textBytes = 0;
+    uint64_t lastUse = 0;
 };
 
 // Slots of the shared part's table (shimTypes.h).
