@@ -1,5 +1,6 @@
-// Storing a descriptor. A file of its own is replaced whole, a region of a sparse extent overwritten.
-// Either is synced, since a new content id must be on the disk before the data that it announces.
+// Storing a descriptor. A file of its own is replaced whole, a region of a sparse extent
+// overwritten. Either is synced, since a new content id must be on the disk before the data that it
+// announces.
 #include <algorithm>
 #include <cerrno>
 
