@@ -3,8 +3,8 @@
 // A host that can't write something tells one sync of it and then forgets it, so that the next sync
 // succeeds without having saved it. Two things follow:
 // - A sync of the extent's own accord may take the news from the caller of DiskExtent_Sync, who
-// must
-//   get them with his next one.
+// gets
+//   them with the next one.
 // - Metadata that was written before the failure is written again. Else data that the guest repeats
 //   would go where nothing leads to after a power cut.
 //

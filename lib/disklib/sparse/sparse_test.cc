@@ -575,16 +575,23 @@ TEST_F(ExtentTest, AShrinkInPlaceLosesNothingWhereverItStops) {
     for (int call = 1;; call += 2) {
         store->Replay(job, 0, Crash::Process);
         OpenAfterCrash();
-        store->FailCall(call, EIO);
+        store->FailCall(call, EIO, 1 + call % 4 * 3);
         const DiskLibError error = shrink();
-        if (!store->HasFailed()) {
+        const bool hasFailed = store->HasFailed();
+        store->FailCall(0, 0);
+        if (!hasFailed) {
             break;
         }
         EXPECT_TRUE(DiskLib_Failed(error));
         ASSERT_EQ(disk.ReadAll(), contents) << call;
-        static_cast<void>(disk.Close());  // it fails after a sync that has
-        ASSERT_NO_FATAL_FAILURE(OpenAfterCrash()) << call;
-        ASSERT_EQ(disk.ReadAll(), contents) << call;
+        static_cast<void>(DiskExtent_Sync(disk.extent.get()));  // it tells of one that has failed
+        ASSERT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
+        const RecordingStore::History past = store->history;
+        for (int draw = 0; draw < 10; draw++) {
+            store->Replay(past, past.events.size(), Crash::Power);
+            ASSERT_NO_FATAL_FAILURE(OpenAfterCrash()) << call;
+            ASSERT_EQ(disk.ReadAll(), contents) << call;
+        }
     }
 }
 
