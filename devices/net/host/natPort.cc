@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <deque>
 #include <mutex>
 #include <vector>
@@ -22,6 +23,7 @@
 #include "devices/net/mac.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/bigEndian.h"
+#include "lib/misc/encoding/checksum.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
 #include "lib/thread/vthread.h"
@@ -104,25 +106,82 @@ rlim_t& CountOf(int socket) {
 // The library opens a socket for each connection, port and ping of the guest's, and keeps those of
 // UDP for minutes. The machine's files need descriptors too: a suspension that finds none would
 // lose the machine.
-bool HasDescriptorFor(std::span<const uint8_t> frame) {
-    static const rlim_t share = [] {
-        rlimit limit = {};
-        getrlimit(RLIMIT_NOFILE, &limit);
-        return limit.rlim_cur / 3;
-    }();
-    const uint8_t* const ip = &frame[kEthHeaderSize];
-    if (LoadBigEndian<uint16_t>(&frame[kEthTypeOffset]) != ETH_TYPE_IPV4) {
-        return true;
-    }
-    if (ip[kIPv4ProtocolOffset] != IPPROTO_TCP) {
-        return numOtherSockets < share;
-    }
-    const bool isFragment =
-        (LoadBigEndian<uint16_t>(ip + kIPv4FragmentOffset) & ~kIPv4DontFragment) != 0;
+bool HasDescriptorFor(std::span<const uint8_t> datagram) {
+    const uint8_t* const ip = &datagram[kEthHeaderSize];
+    const bool isTCP = ip[kIPv4ProtocolOffset] == IPPROTO_TCP;
     const size_t flags = kEthHeaderSize + IPv4_HeaderLength(ip) + kTCPFlagsOffset;
-    const bool isOpen = !isFragment && flags < frame.size() && (frame[flags] & kTCPFlagSYN) == 0;
-    return isOpen || numConnections < share;
+    if (isTCP && flags < datagram.size() && (datagram[flags] & kTCPFlagSYN) == 0) {
+        return true;  // of a connection that is open
+    }
+    rlimit limit = {};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    return (isTCP ? numConnections : numOtherSockets) < limit.rlim_cur / 3;
 }
+
+// The library crashes on fragments that arrive out of order, so it gets whole datagrams. Guests send
+// fragments in order; a datagram of which one is missing is dropped.
+class Reassembler {
+  public:
+    // The datagram as one frame, without a limit of its length, if this fragment is the last.
+    std::optional<std::vector<uint8_t>> Add(std::span<const uint8_t> frame) {
+        const uint8_t* const ip = &frame[kEthHeaderSize];
+        const size_t headers = kEthHeaderSize + IPv4_HeaderLength(ip);
+        const size_t end = kEthHeaderSize + LoadBigEndian<uint16_t>(ip + kIPv4LengthOffset);
+        if (headers < kEthHeaderSize + kIPv4HeaderSize || end < headers || end > frame.size()) {
+            return {};
+        }
+        const auto word = LoadBigEndian<uint16_t>(ip + kIPv4FragmentOffset);
+        const size_t position = (word & kIPv4FragmentPosition) * size_t{8};
+        const auto begun = std::ranges::find_if(
+            begun_, [ip](const auto& datagram) { return IsSame(&datagram[kEthHeaderSize], ip); });
+        std::vector<uint8_t> datagram;
+        if (begun != begun_.end()) {
+            datagram = std::move(*begun);
+            begun_.erase(begun);
+        }
+        if (position == 0) {
+            datagram.assign(frame.begin(), frame.begin() + end);
+        } else if (!datagram.empty() &&
+                   datagram.size() == HeadersOf(datagram) + position &&
+                   datagram.size() + end - headers <= kEthHeaderSize + UINT16_MAX) {
+            datagram.insert(datagram.end(), frame.begin() + headers, frame.begin() + end);
+        } else {
+            return {};
+        }
+        if ((word & kIPv4MoreFragments) == 0) {
+            CompleteHeader(&datagram);
+            return datagram;
+        }
+        begun_.push_back(std::move(datagram));
+        if (begun_.size() > kMaxBegun) {
+            begun_.pop_front();
+        }
+        return {};
+    }
+
+  private:
+    static constexpr size_t kMaxBegun = 32;
+
+    static size_t HeadersOf(std::span<const uint8_t> datagram) {
+        return kEthHeaderSize + IPv4_HeaderLength(&datagram[kEthHeaderSize]);
+    }
+    static bool IsSame(const uint8_t* a, const uint8_t* b) {
+        return memcmp(a + kIPv4IdOffset, b + kIPv4IdOffset, sizeof(uint16_t)) == 0 &&
+               a[kIPv4ProtocolOffset] == b[kIPv4ProtocolOffset] &&
+               memcmp(a + kIPv4SourceOffset, b + kIPv4SourceOffset, 2 * sizeof(in_addr)) == 0;
+    }
+    static void CompleteHeader(std::vector<uint8_t>* datagram) {
+        uint8_t* const ip = &(*datagram)[kEthHeaderSize];
+        StoreBigEndian(ip + kIPv4LengthOffset,
+                       static_cast<uint16_t>(datagram->size() - kEthHeaderSize));
+        StoreBigEndian<uint16_t>(ip + kIPv4FragmentOffset, 0);
+        memset(ip + kIPv4ChecksumOffset, 0, sizeof(uint16_t));
+        const uint16_t checksum = ~InetCsum_Partial(ip, IPv4_HeaderLength(ip));
+        memcpy(ip + kIPv4ChecksumOffset, &checksum, sizeof checksum);
+    }
+
+    std::deque<std::vector<uint8_t>> begun_;
+};
 
 constexpr struct {
     int library;
@@ -220,12 +279,22 @@ class Router {
             if (!MayEnter(received)) {
                 continue;
             }
-            guestToldAddress_ |= LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP;
-            if (HasDescriptorFor(received)) {
+            if (LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP) {
+                guestToldAddress_ = true;
                 library_.input(slirp_, frame, static_cast<int>(length));
-            } else {
-                LogThrottled(&refusals_, "VNET: NAT: the guest has too many connections\n");
+            } else if (!IPv4_IsFragment(&received[kEthHeaderSize])) {
+                Route(received);
+            } else if (const auto datagram = reassembler_.Add(received)) {
+                Route(*datagram);
             }
+        }
+    }
+
+    void Route(std::span<const uint8_t> datagram) {
+        if (HasDescriptorFor(datagram)) {
+            library_.input(slirp_, datagram.data(), static_cast<int>(datagram.size()));
+        } else {
+            LogThrottled(&refusals_, "VNET: NAT: the guest has too many connections\n");
         }
     }
 
@@ -274,6 +343,7 @@ class Router {
     Slirp* slirp_ = nullptr;
     std::vector<pollfd> polled_;  // the wire, then the library's sockets
     std::deque<std::vector<uint8_t>> backlog_;
+    Reassembler reassembler_;
     bool guestToldAddress_ = false;  // the library may hold frames that go there, and forgets them
     uint32_t guestErrors_ = 0;
     uint32_t refusals_ = 0;
