@@ -66,6 +66,7 @@ inline constexpr size_t kTCPChecksumOffset = 16;
 inline constexpr uint8_t kTCPFlagFIN = 0x01;
 inline constexpr uint8_t kTCPFlagSYN = 0x02;
 inline constexpr uint8_t kTCPFlagPSH = 0x08;
+inline constexpr uint8_t kTCPFlagURG = 0x20;
 
 inline constexpr size_t kUDPHeaderSize = 8;
 inline constexpr size_t kUDPLengthOffset = 4;

@@ -396,10 +396,8 @@ TEST_F(HostNetwork, NATTakesFragmentsOnlyInOrder) {
         Send(part);
     };
     const auto datagram = [](uint16_t id, size_t length) {
-        return TestDatagram{.tcp = false,
-                            .ipId = id,
-                            .destinationPort = 7000,
-                            .payload = TestFrame_Pattern(length)}
+        return TestDatagram{
+            .tcp = false, .ipId = id, .destinationPort = 7000, .payload = TestFrame_Pattern(length)}
             .Build();
     };
     const Frame lost = datagram(1, 1100);

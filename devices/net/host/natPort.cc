@@ -45,6 +45,8 @@ constexpr int kFramesPerPass = 64;          // from the guest, before the host's
 constexpr int kSendWaitMs = 50;
 constexpr uint32_t kIdleTimeoutMs = 60'000;
 
+constexpr size_t kARPSenderSize = sizeof(MACAddress) + sizeof(in_addr);
+
 // ---- The library -------------------------------------------------------------------------------
 
 struct Library {
@@ -103,23 +105,42 @@ rlim_t& CountOf(int socket) {
     return type == SOCK_STREAM ? numConnections : numOtherSockets;
 }
 
+// The offset of TCP's header; 0 when there is none, or not all of it.
+size_t FindTCP(std::span<const uint8_t> datagram) {
+    const uint8_t* const ip = &datagram[kEthHeaderSize];
+    const size_t start = kEthHeaderSize + IPv4_HeaderLength(ip);
+    const bool isThere =
+        ip[kIPv4ProtocolOffset] == IPPROTO_TCP && start + kTCPHeaderSize <= datagram.size();
+    return isThere ? start : 0;
+}
+
 // The library opens a socket for each connection, port and ping of the guest's, and keeps those of
 // UDP for minutes. The machine's files need descriptors too: a suspension that finds none would
 // lose the machine.
 bool HasDescriptorFor(std::span<const uint8_t> datagram) {
-    const uint8_t* const ip = &datagram[kEthHeaderSize];
-    const bool isTCP = ip[kIPv4ProtocolOffset] == IPPROTO_TCP;
-    const size_t flags = kEthHeaderSize + IPv4_HeaderLength(ip) + kTCPFlagsOffset;
-    if (isTCP && flags < datagram.size() && (datagram[flags] & kTCPFlagSYN) == 0) {
+    const size_t tcp = FindTCP(datagram);
+    if (tcp != 0 && (datagram[tcp + kTCPFlagsOffset] & kTCPFlagSYN) == 0) {
         return true;  // of a connection that is open
     }
     rlimit limit = {};
     getrlimit(RLIMIT_NOFILE, &limit);
-    return (isTCP ? numConnections : numOtherSockets) < limit.rlim_cur / 3;
+    return (tcp != 0 ? numConnections : numOtherSockets) < limit.rlim_cur / 3;
 }
 
-// The library crashes on fragments that arrive out of order, so it gets whole datagrams. Guests send
-// fragments in order; a datagram of which one is missing is dropped.
+// Makes urgent data ordinary. For urgent data that don't come, the library would send bytes of this
+// process's memory.
+void ClearUrgent(std::span<uint8_t> datagram) {
+    const size_t tcp = FindTCP(datagram);
+    if (tcp != 0 && (datagram[tcp + kTCPFlagsOffset] & kTCPFlagURG) != 0) {
+        datagram[tcp + kTCPFlagsOffset] &= ~kTCPFlagURG;
+        uint8_t* const checksum = &datagram[tcp + kTCPChecksumOffset];
+        const uint32_t sum = LoadBigEndian<uint16_t>(checksum) + kTCPFlagURG;
+        StoreBigEndian(checksum, static_cast<uint16_t>(sum + (sum >> 16)));
+    }
+}
+
+// The library crashes on fragments that arrive out of order, so it gets whole datagrams. Guests
+// send fragments in order; a datagram of which one is missing is dropped.
 class Reassembler {
   public:
     // The datagram as one frame, without a limit of its length, if this fragment is the last.
@@ -141,8 +162,7 @@ class Reassembler {
         }
         if (position == 0) {
             datagram.assign(frame.begin(), frame.begin() + end);
-        } else if (!datagram.empty() &&
-                   datagram.size() == HeadersOf(datagram) + position &&
+        } else if (!datagram.empty() && datagram.size() == HeadersOf(datagram) + position &&
                    datagram.size() + end - headers <= kEthHeaderSize + UINT16_MAX) {
             datagram.insert(datagram.end(), frame.begin() + headers, frame.begin() + end);
         } else {
@@ -249,9 +269,6 @@ class Router {
         std::unique_lock guard(libraryLock);
         library_.fillPoll(slirp_, &timeoutMs, AddPoll, this);
         guard.unlock();
-        if (std::exchange(guestToldAddress_, false)) {
-            timeoutMs = 0;
-        }
         const bool failed = poll(polled_.data(), polled_.size(), static_cast<int>(timeoutMs)) < 0;
         if ((polled_.front().revents & (POLLHUP | POLLERR)) != 0) {
             return false;
@@ -275,23 +292,43 @@ class Router {
             if (length <= 0) {
                 return;
             }
-            const std::span received = std::span(frame).first(length);
+            const std::span<uint8_t> received = std::span(frame).first(length);
             if (!MayEnter(received)) {
                 continue;
             }
             if (LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP) {
-                guestToldAddress_ = true;
                 library_.input(slirp_, frame, static_cast<int>(length));
             } else if (!IPv4_IsFragment(&received[kEthHeaderSize])) {
                 Route(received);
-            } else if (const auto datagram = reassembler_.Add(received)) {
+            } else if (auto datagram = reassembler_.Add(received)) {
                 Route(*datagram);
             }
         }
     }
 
-    void Route(std::span<const uint8_t> datagram) {
+    // The library holds a frame for an address that it doesn't know, and loses it when others
+    // follow. After a resume, the guest wouldn't tell its address again by itself.
+    void LearnSender(std::span<const uint8_t> datagram) {
+        std::array<uint8_t, kARPSenderSize> sender;
+        const uint8_t* const ip = &datagram[kEthHeaderSize] + kIPv4SourceOffset;
+        std::copy_n(ip, sizeof(in_addr),
+                    std::copy_n(&datagram[kEthSourceOffset], sizeof(MACAddress), sender.begin()));
+        if (std::exchange(lastSender_, sender) == sender) {
+            return;
+        }
+        // An announcement: a request for the sender's own address.
+        std::vector<uint8_t> frame(datagram.begin(), datagram.begin() + kEthTypeOffset);
+        frame.insert(frame.end(),
+                     {0x08, 0x06, 0, 1, 0x08, 0, sizeof(MACAddress), sizeof(in_addr), 0, 1});
+        frame.insert(frame.end(), sender.begin(), sender.end());
+        frame.insert(frame.end(), sender.begin(), sender.end());
+        library_.input(slirp_, frame.data(), static_cast<int>(frame.size()));
+    }
+
+    void Route(std::span<uint8_t> datagram) {
+        LearnSender(datagram);
         if (HasDescriptorFor(datagram)) {
+            ClearUrgent(datagram);
             library_.input(slirp_, datagram.data(), static_cast<int>(datagram.size()));
         } else {
             LogThrottled(&refusals_, "VNET: NAT: the guest has too many connections\n");
@@ -344,7 +381,7 @@ class Router {
     std::vector<pollfd> polled_;  // the wire, then the library's sockets
     std::deque<std::vector<uint8_t>> backlog_;
     Reassembler reassembler_;
-    bool guestToldAddress_ = false;  // the library may hold frames that go there, and forgets them
+    std::array<uint8_t, kARPSenderSize> lastSender_ = {};
     uint32_t guestErrors_ = 0;
     uint32_t refusals_ = 0;
 };
