@@ -1,5 +1,5 @@
-// The dispatcher of the real-mode services, and those for the system (INT 15h) and the time
-// (INT 1Ah).
+// The dispatcher of the real-mode services, and those for the system (INT 15h), for printers
+// (INT 17h) and for the time (INT 1Ah).
 #include "firmware/services.h"
 
 #include "firmware/boot.h"
@@ -18,6 +18,7 @@ enum Vector : uint16_t {
     VECTOR_DISK = 0x13,
     VECTOR_SYSTEM = 0x15,
     VECTOR_KEYBOARD = 0x16,
+    VECTOR_PRINTER = 0x17,
     VECTOR_BOOT_NEXT = 0x18,
     VECTOR_BOOT = 0x19,
     VECTOR_TIME = 0x1A,
@@ -159,6 +160,34 @@ ServiceResult ServeSystem(Frame* frame) {
     return ServiceResult::Done;
 }
 
+// ---- Printers ----------------------------------------------------------------------------------
+
+enum PrinterFunction : uint8_t { PRINTER_PRINT, PRINTER_START, PRINTER_STATUS };
+
+void ServePrinter(Frame* frame) {
+    constexpr uint8_t kNotBusy = 0x80, kStatusLines = 0xF8, kInvertedLines = 0x48, kTimeout = 0x01;
+    constexpr uint8_t kSelected = 0x0C, kStrobe = 0x01;  // the first without a reset
+    const uint16_t port = frame->d.x < Count(platform.parallel)
+                              ? Pointer<uint16_t>(kBDAParallelPorts)[frame->d.x]
+                              : 0;
+    if (port == 0 || frame->a.h > PRINTER_STATUS) {
+        return;
+    }
+    const uint16_t status = port + 1, control = port + 2;
+    bool timedOut = false;
+    if (frame->a.h == PRINTER_START) {
+        Out8(control, kSelected);
+    } else if (frame->a.h == PRINTER_PRINT) {
+        timedOut = !WaitUntil([status] { return In8(status) & kNotBusy; });
+        if (!timedOut) {
+            Out8(port, frame->a.l);
+            Out8(control, kSelected | kStrobe);
+            Out8(control, kSelected);
+        }
+    }
+    frame->a.h = ((In8(status) ^ kInvertedLines) & kStatusLines) | (timedOut ? kTimeout : 0);
+}
+
 // ---- The time ----------------------------------------------------------------------------------
 
 enum TimeFunction : uint8_t { TIME_GET_TICKS = 0x00, TIME_GET_TIME = 0x02, TIME_GET_DATE = 0x04 };
@@ -247,6 +276,9 @@ extern "C" bool Bios_Serve(Frame* frame) {
             break;
         case VECTOR_KEYBOARD:
             result = Keyboard_Serve(frame);
+            break;
+        case VECTOR_PRINTER:
+            ServePrinter(frame);
             break;
         case VECTOR_BOOT:
             Boot_Restart();

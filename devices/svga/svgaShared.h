@@ -20,6 +20,7 @@
 // | svgaPci | the PCI function |
 // | svgaFifo, svgaCmdBuffer | the two ways in which commands come |
 // | svgaCommand.h, svgaCmdReader, cmd/ | the table of commands, their lengths, what they do |
+// | svgaLongCommand | commands that are done in parts |
 // | svgaFence | what the guest is told when they are done |
 // | svgaVideo | overlays |
 // | svga3d.h | 3D, with a map of its own |

@@ -546,6 +546,15 @@ struct EncFile {
         }
         return result;
     }
+
+    // The header promises the blocks, so they are stored before it.
+    Result Sync() {
+        Result result = WriteBack();
+        if (result == Result::Success && headerDirty) {
+            result = FromFile(FileIO_Sync(file));
+        }
+        return result == Result::Success ? Flush() : result;
+    }
 };
 
 namespace {
@@ -693,6 +702,11 @@ void std::default_delete<EncFile>::operator()(EncFile* file) const {
 
 EncFileResult EncFile_Flush(EncFile* file) {
     return file->key == nullptr ? Result::Success : file->Flush();
+}
+
+EncFileResult EncFile_Sync(EncFile* file) {
+    const Result result = file->key == nullptr ? Result::Success : file->Sync();
+    return result == Result::Success ? FromFile(FileIO_Sync(file->file)) : result;
 }
 
 // ---- Contents --------------------------------------------------------------------------------

@@ -3,8 +3,8 @@
 // With a key a container is opened or created; without one the same calls reach a plain file, and a
 // container is refused. What was written is in the file after EncFile_Flush or EncFile_Close: a
 // process that dies before leaves the blocks written so far, and the size of the last flush.
-// Nothing is synced: when the power fails, a file that has just grown may be left shorter than its
-// header says, and then doesn't open.
+// Only EncFile_Sync syncs: when the power fails before it, a file that has just grown may be left
+// shorter than its header says, and then doesn't open.
 //
 // The file is a sequence of blocks of D + V + M + P bytes (4096 in new files), all integers
 // little-endian:
@@ -100,6 +100,8 @@ int64_t EncFile_GetSize(const EncFile* file);  // before compression; -1 on fail
 // file no longer needs stays with it.
 [[nodiscard]] bool EncFile_Truncate(EncFile* file, int64_t size);
 EncFileResult EncFile_Flush(EncFile* file);
+// Flushes onto stable storage. A power cut on the way leaves a file that opens.
+EncFileResult EncFile_Sync(EncFile* file);
 
 bool EncFile_IsEncrypted(const EncFile* file);
 // The file underneath. Whoever moves its position says so.

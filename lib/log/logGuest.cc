@@ -60,4 +60,5 @@ void GuestLog_ReadConfig(CfgView* config) {
                                   : bytesPerSec == 0    ? LogThrottle::kUnlimited
                                   : bytesPerSec == 1000 ? 500
                                                         : bytesPerSec);
+    throttle.LimitBursts(100'000);  // few enough to leave the log file's own throttle alone
 }

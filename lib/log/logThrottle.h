@@ -17,6 +17,8 @@ class LogThrottle {
         threshold_ = thresholdBytes;
         bytesPerSec_ = bytesPerSec;
     }
+    // More bytes than this between two measurements are too many at once, whatever the rate.
+    void LimitBursts(uint64_t bytes) { burst_ = bytes; }
     void Disable() {
         bytesPerSec_ = kUnlimited;
         throttled_ = false;
@@ -42,7 +44,7 @@ class LogThrottle {
         const uint64_t now = Hostinfo_MonotonicTimeNS() / 1000;
         const uint64_t elapsedUs = now - lastCheckUs_;
         if (elapsedUs <= (throttled_ ? 60'000'000 : 5'000'000)) {
-            return throttled_;
+            return throttled_ || bytes_ - bytesAtLastCheck_ > burst_;
         }
         const uint64_t rate = (bytes_ - bytesAtLastCheck_) * 1'000'000 / elapsedUs;
         lastCheckUs_ = now;
@@ -54,6 +56,7 @@ class LogThrottle {
     bool throttled_ = false;
     uint32_t threshold_ = 0;
     uint32_t bytesPerSec_ = kUnlimited;
+    uint64_t burst_ = UINT64_MAX;
     uint64_t bytes_ = 0;
     uint64_t lastCheckUs_ = 0;
     uint64_t bytesAtLastCheck_ = 0;

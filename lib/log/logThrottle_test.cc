@@ -69,6 +69,19 @@ TEST_F(LogThrottleTest, GuestLinesHaveALimitOfTheirOwn) {
                                      "I125: *ZRVTOOLS LONG LINE TRUNCATION*"));
 }
 
+TEST_F(LogThrottleTest, AGuestCannotFillTheLogBetweenTwoMeasurements) {
+    ASSERT_NE(StartFile(), nullptr);
+    GuestLog_ReadConfig(LogTest_Dictionary({}).get());
+    for (int i = 0; i < 100'000; i++) {
+        GuestLog_Log("%99s\n", "");
+    }
+    Log("host\n");
+    const std::vector<std::string> lines = Words();
+    EXPECT_LT(lines.size(), 1'010U);
+    EXPECT_EQ(lines[lines.size() - 2], "I125: <<< zrvTools Log Throttled >>>");
+    EXPECT_EQ(lines.back(), "I125: host");
+}
+
 }  // namespace
 
 uint64_t Hostinfo_MonotonicTimeNS() { return nowSeconds * 1'000'000'000; }

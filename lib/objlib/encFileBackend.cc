@@ -216,11 +216,7 @@ ObjLibError EncFileBESync(ObjLibObject* object) {
     if (encFile.file == nullptr) {
         return OBJLIB_UNSUPPORTED;
     }
-    ObjLibError error = Flush(__func__, encFile);
-    if (ObjLib_Failed(error)) {
-        return error;
-    }
-    error = ObjLib_MakeFileIOError(FileIO_Sync(*EncFile_GetFileIODescriptor(encFile.file.get())));
+    const ObjLibError error = Convert(EncFile_Sync(encFile.file.get()));
     if (ObjLib_Failed(error)) {
         Log("OBJLIB-ENCFILEBE :Failed to sync '%s': %s (%lu).\n", encFile.path.c_str(),
             ObjLib_Err2String(error), error);

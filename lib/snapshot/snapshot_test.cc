@@ -147,6 +147,21 @@ class Snapshots : public DiskTest {
                 ExpectStarts(accepted);
             }
         }
+        CutPower(operation, accepted, before);
+    }
+    void CutPower(const std::function<SnapshotErrorType()>& operation,
+                  const std::vector<DiskImage>& accepted, const Snapshot& before) {
+        constexpr uint32_t kDraws = 2;
+        Restore(before);
+        FileJournal journal(directory_.Path());
+        EXPECT_EQ(operation(), SNAPSHOT_E_SUCCESS);
+        for (const size_t cut : journal.Stop()) {
+            for (uint32_t seed = 0; seed < kDraws && !HasFailure(); seed++) {
+                SCOPED_TRACE(testing::Message() << "power cut at " << cut << ", draw " << seed);
+                journal.CutPower(cut, seed);
+                ExpectStarts(accepted);
+            }
+        }
     }
     void ExpectStarts(const std::vector<DiskImage>& accepted) {
         CleanUp();

@@ -76,6 +76,11 @@ Subresource GetSubresource(const MKSRenderImageId& image) {
             image.face * (surface == nullptr ? 1 : surface->mipLevels) + image.mipLevel};
 }
 
+// A long draw is recorded with its last part.
+bool IsDrawUnfinished() {
+    return mksRenderOps.drawProgress != nullptr && mksRenderOps.drawProgress->isUnfinished;
+}
+
 // ---- Slots that follow a pattern ---------------------------------------------------------------
 
 template <auto slot>
@@ -381,8 +386,10 @@ void DrawPrimitives(uint32_t cid, const SVGALegacyContextState& context,
                     std::span<const MKSRenderPrimitiveRange> ranges) {
     Real().DrawPrimitives(cid, context, dirty, decls, flags, divisors, ranges);
     RecordLegacyState(cid, context, dirty);
-    Command(1063, cid, static_cast<uint32_t>(decls.size()), static_cast<uint32_t>(ranges.size()),
-            decls, ranges, divisors);
+    if (!IsDrawUnfinished()) {
+        Command(1063, cid, static_cast<uint32_t>(decls.size()),
+                static_cast<uint32_t>(ranges.size()), decls, ranges, divisors);
+    }
 }
 
 void ClearLegacy(uint32_t cid, const SVGALegacyContextState& context,
@@ -498,7 +505,9 @@ struct ContextOp<slot> {
                        Args... args) {
         RecordDXState(cid, context, dirty);
         (Real().*slot)(cid, context, dirty, args...);
-        Command(command, args...);
+        if (!IsDrawUnfinished()) {
+            Command(command, args...);
+        }
     }
 };
 

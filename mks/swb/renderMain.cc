@@ -42,7 +42,7 @@ constexpr uint32_t kRequiredTextureSize = 8192;  // of the full renderer
 constexpr int64_t kRetryUs = 100;
 // How long to wait for what the host has lost: twice as long each time.
 constexpr int64_t kFirstHostRetryUs = 1'000'000;
-constexpr int64_t kLastHostRetryUs = 64'000'000;
+constexpr int64_t kLastHostRetryUs = 16'000'000;
 
 struct Renderer {
     const char* name;

@@ -383,7 +383,7 @@ TEST(BIOS, AnswersCalls) {
         {"0x10, 0x1200, 0x10, 0, 0", "00001200 00000003 00000009 0{8} 0{8}"},
         {"0x10, 0x1A00, 0, 0, 0", "00001A1A 00000008 0{8} 0{8} 0{8}"},
         {"0x10, 0x4F03, 0, 0, 0", "0000004F 00000003 0{8} 0{8} 0{8}"},
-        {"0x11, 0, 0, 0, 0", "00000226 0{8} 0{8} 0{8} 0{8}"},
+        {"0x11, 0, 0, 0, 0", "00004226 0{8} 0{8} 0{8} 0{8}"},
         {"0x12, 0, 0, 0, 0", "0000027F 0{8} 0{8} 0{8} 0{8}"},
         {"0x13, 0x0800, 0, 0, 0x80", "0{8} 0{8} 00000220 00003F01 0{8}"},
         {"0x13, 0x1500, 0, 0, 0x80", "00000300 0{8} 0{8} 00001800 0{8}"},
@@ -396,6 +396,9 @@ TEST(BIOS, AnswersCalls) {
         {"0x15, 0x2401, 0, 0, 0", "00000001 0{8} 0{8} 0{8} 0{8}"},
         {"0x15, 0x0086, 0, 0, 0", "00008686 0{8} 0{8} 0{8} 00000001"},
         {"0x15, 0x8600, 0, 0, 1", "00000000 0{8} 0{8} 00000001 0{8}"},
+        {"0x17, 'P', 0, 0, 0", "00009050 0{8} 0{8} 0{8} 0{8}"},
+        {"0x17, 0x0200, 0, 0, 0", "00009000 0{8} 0{8} 0{8} 0{8}"},
+        {"0x17, 0x0200, 0, 0, 1", "00000200 0{8} 0{8} 00000001 0{8}"},
         {"0x1A, 0x0500, 0, 0, 0", "00000500 0{8} 0{8} 0{8} 00000001"},
     };
     std::string source = kCaller;
@@ -406,9 +409,13 @@ TEST(BIOS, AnswersCalls) {
         source += ".byte " + call.substr(0, comma) + "\n.long " + call.substr(comma + 1) + "\n";
         answers += std::string(row.answer) + "\n";
     }
-    RealMachine machine("memsize = 16\n" + kOnAHCI);
+    RealMachine machine(
+        "memsize = 16\nparallel0.present = TRUE\nparallel0.fileType = file\n"
+        "parallel0.fileName = printed\n" +
+        kOnAHCI);
     ASSERT_TRUE(MakeBootSector(machine, source + ".byte 0\n") && machine.Start());
     EXPECT_THAT(machine.Expect(".").value_or(""), testing::MatchesRegex(answers));
+    EXPECT_EQ(RunOnHost("cat " + machine.Path("printed")), "P");
 }
 
 TEST(BIOS, MapsMemory) {

@@ -140,6 +140,7 @@ RemoteDisplay.vnc.port = )" +
         }
         RfbClient viewer(RfbSocket::Connect("127.0.0.1", port_.Number()));
         ASSERT_TRUE(viewer.Open()) << viewer.error();
+        viewer.SetEncodings({RFB_ZRLE, RFB_DESKTOP_SIZE});
         const bool isSeen = viewer.WaitFor([&] {
             return viewer.width == int{kWidth} && viewer.height == int{kHeight} &&
                    DXScene_CountDifferences(viewer.pixels, picture) == 0;
@@ -225,24 +226,19 @@ TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
     guest.Run(kInstallTools);
     const std::string play = "guestTools svga /dev/sdb " + kDriversMemory;
     const std::string stop = "guestTools svgaOff " + kDriversMemory;
-    const auto waitForLog = [&](const char* text) {
-        for (int i = 0; i < 200 && guest.Log().find(text) == std::string::npos; i++) {
-            usleep(100'000);
-        }
-        ASSERT_NE(guest.Log().find(text), std::string::npos) << guest.Log();
-    };
     guest.Run(play + " 0");
     EXPECT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
                       guest.Path("vm.qev") + " >/dev/null 2>&1 &")
                          .c_str()),
               0);
-    waitForLog("GLWindow: successfully started");
+    guest.AwaitLog("GLWindow: successfully started");
     server.Kill();
-    waitForLog("3D waits for it");
+    guest.AwaitLog("3D waits for it");
     guest.Run(stop);
     guest.Run("(" + play + " 0 && " + play + " 1) >/dev/null 2>&1 &");
     EXPECT_EQ(guest.Run("echo runs"), "runs\n");
     ASSERT_EQ(symlink("/usr/lib/x86_64-linux-gnu/libEGL.so.1", library.c_str()), 0);
+    guest.Run("wait");
     ExpectSeen(recording.picture);
     guest.Run(stop);
     guest.ExpectCleanLog();

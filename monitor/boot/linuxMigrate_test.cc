@@ -73,17 +73,6 @@ std::future<std::string> AskToReceive(RealMachine* machine,
     return std::async(std::launch::async, receive);
 }
 
-bool AwaitLog(const RealMachine& machine, const std::string& text) {
-    for (int i = 0; i < 12000; i++) {
-        if (machine.Log().find(text) != std::string::npos) {
-            return true;
-        }
-        usleep(10'000);
-    }
-    ADD_FAILURE() << "no \"" << text << "\" in\n" << machine.Log();
-    return false;
-}
-
 TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     SKIP_WITHOUT_LINUX();
     if (!Obstacle().empty()) {
@@ -113,10 +102,10 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
         LinuxGuest destination("");
         CopyConfiguration(source, destination);
         std::future<std::string> received = AskToReceive(&destination);
-        ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+        ASSERT_TRUE(destination.AwaitLog("waiting for data"));
         std::future<std::string> moved =
             std::async(std::launch::async, [&] { return Move(source); });
-        ASSERT_TRUE(AwaitLog(destination, moment));
+        ASSERT_TRUE(destination.AwaitLog(moment));
         kill(destination.Pid(), SIGKILL);
         EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
         EXPECT_EQ(-SIGKILL, destination.Wait());
@@ -127,7 +116,7 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     LinuxGuest destination("");
     CopyConfiguration(source, destination);
     std::future<std::string> received = AskToReceive(&destination);
-    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    ASSERT_TRUE(destination.AwaitLog("waiting for data"));
     EXPECT_THAT(Move(source), HasSubstr("done"));
     EXPECT_EQ(0, source.Wait());
     EXPECT_THAT(received.get(), HasSubstr("done"));
@@ -136,6 +125,39 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     EXPECT_EQ(sum, destination.EndWork());
     destination.ExpectCleanLog();
     destination.PowerOff();
+}
+
+// Programs in the guest keep their connections, and the tools their clients.
+TEST(LinuxMigrate, TheToolsGoOn) {
+    SKIP_WITHOUT_LINUX();
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    LinuxGuest source(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                      "vmci0.present = TRUE\nmachine.id = here\nmemsize = 256\n");
+    ASSERT_TRUE(source.Start({"-s", "monitor.virtual_exec=software"}) && source.AwaitShell());
+    source.StartTools();
+    source.Run(
+        "(guestTools vsockRpc machine.id.get /tmp/moved; echo done) >/tmp/answers 2>&1 &\n"
+        "until grep here /tmp/answers; do sleep 0.1; done");
+
+    LinuxGuest destination("");
+    CopyConfiguration(source, destination);
+    std::future<std::string> received =
+        AskToReceive(&destination, {"-s", "monitor.virtual_exec=software"});
+    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    EXPECT_THAT(Move(source), HasSubstr("done"));
+    EXPECT_EQ(0, source.Wait());
+    EXPECT_THAT(received.get(), HasSubstr("done"));
+    ASSERT_TRUE(destination.Reconnect());
+    EXPECT_EQ(
+        destination.Run("touch /tmp/moved\n"
+                        "until grep -q done /tmp/answers; do sleep 0.1; done; cat /tmp/answers"),
+        "1 here\n1 here\ndone\n");
+    EXPECT_EQ(destination.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
+    EXPECT_THAT(Ask(destination, "Tools"), HasSubstr("stateChangeSupported: true\n"));
+    EXPECT_THAT(Ask(destination, "PowerState.InitiatePowerOff opType=1"), HasSubstr("done"));
+    EXPECT_EQ(destination.Wait(), 0);
 }
 
 TEST(Migrate, AMachineIsLostWithItsSourceUntilItHasMoved) {
@@ -149,10 +171,10 @@ TEST(Migrate, AMachineIsLostWithItsSourceUntilItHasMoved) {
         RealMachine destination("");
         CopyConfiguration(source, destination);
         std::future<std::string> received = AskToReceive(&destination);
-        ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+        ASSERT_TRUE(destination.AwaitLog("waiting for data"));
         std::future<std::string> moved =
             std::async(std::launch::async, [&] { return Move(source); });
-        ASSERT_TRUE(AwaitLog(destination, moment));
+        ASSERT_TRUE(destination.AwaitLog(moment));
         kill(source.Pid(), SIGKILL);
         moved.get();
         EXPECT_THAT(received.get(), Not(HasSubstr("done")));
@@ -192,7 +214,7 @@ TEST(Migrate, AGuestThatIsSwitchedOffWhileItMovesRunsNowhere) {
     ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // it has the machine, and could run it
     std::future<std::string> off =
         std::async(std::launch::async, [&] { return Ask(source, "Bootstrap.PriorityPowerOff"); });
-    EXPECT_TRUE(AwaitLog(source, "Trying hard powerOff"));
+    EXPECT_TRUE(source.AwaitLog("Trying hard powerOff"));
     std::ofstream(go) << "x";
     EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
     EXPECT_NE(0, pclose(peer));  // the machine was never handed over
@@ -218,7 +240,7 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     EXPECT_THAT(Ask(first, "Migrate.Cancel"), HasSubstr("done"));
     CopyConfiguration(first, second);
     std::future<std::string> received = AskToReceive(&second);
-    ASSERT_TRUE(AwaitLog(second, "waiting for data"));
+    ASSERT_TRUE(second.AwaitLog("waiting for data"));
     EXPECT_THAT(Ask(second, "Migrate.Cancel"), HasSubstr("done"));
     EXPECT_THAT(received.get(), Not(HasSubstr("done")));
     EXPECT_EQ(1, second.Wait());
@@ -234,7 +256,7 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
         CopyConfiguration(*source, *destination);
         std::filesystem::remove(destination->Path("zorvan.log"));
         received = AskToReceive(destination);
-        ASSERT_TRUE(AwaitLog(*destination, "waiting for data"));
+        ASSERT_TRUE(destination->AwaitLog("waiting for data"));
         EXPECT_THAT(Move(*source), HasSubstr("done"));
         EXPECT_EQ(0, source->Wait());
         EXPECT_THAT(received.get(), HasSubstr("done"));
@@ -284,9 +306,9 @@ TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
     CopyConfiguration(source, destination);
     ASSERT_TRUE(destination.Preload(kStopBeforeAnswer));
     std::future<std::string> received = AskToReceive(&destination);
-    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    ASSERT_TRUE(destination.AwaitLog("waiting for data"));
     std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
-    EXPECT_TRUE(AwaitLog(source, "The disks are locked"));
+    EXPECT_TRUE(source.AwaitLog("The disks are locked"));
     EXPECT_THAT(Ask(source, "VMAutomation"), HasSubstr("guestMemory: 32\n"));
     kill(destination.Pid(), SIGCONT);
     EXPECT_THAT(moved.get(), HasSubstr("exceeded the maximum switchover time"));
@@ -328,7 +350,7 @@ TEST(Migrate, NoForgedMachineRuns) {
         RealMachine destination("");
         CopyConfiguration(source, destination);
         std::future<std::string> received = AskToReceive(&destination);
-        ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+        ASSERT_TRUE(destination.AwaitLog("waiting for data"));
         EXPECT_TRUE(RunOnHost(kPeer + std::string("source ") + kId + " 8192 " + fault));
         EXPECT_THAT(received.get(), Not(HasSubstr("done")));
         EXPECT_EQ(1, destination.Wait());
@@ -348,7 +370,7 @@ TEST(Migrate, ADestinationCanBeCancelledWhoseSourceDoesNotListen) {
     RealMachine destination("");
     CopyConfiguration(source, destination);
     std::future<std::string> received = AskToReceive(&destination);
-    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    ASSERT_TRUE(destination.AwaitLog("waiting for data"));
     FILE* const peer = popen((kPeer + std::string("source ") + kId + " 8192 deaf").c_str(), "r");
     char line[16];
     ASSERT_NE(nullptr, fgets(line, sizeof line, peer));

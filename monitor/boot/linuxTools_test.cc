@@ -86,6 +86,16 @@ TEST_F(LinuxTools, SurviveNoiseAndASuspend) {
     guest.Run("until guestTools rpc 'log still here'; do sleep 0.5; done");
     EXPECT_TRUE(Await(guest, "Tools", "stateChangeSupported: true\n"));
 
+    // Nor does a flood of commands drown the host's own log.
+    const size_t logged = guest.Log().size();
+    for (const char* command :
+         {"'log hello'", "'tools.set.version 10240' 'tools.set.version 10241'",
+          "'tools.capability.unity 1' 'tools.capability.unity 0'",
+          "'upgrader.setGuestFileRoot /'"}) {
+        EXPECT_THAT(guest.Run("guestTools flood 1 " + std::string(command)), HasSubstr("commands"));
+    }
+    EXPECT_LT(guest.Log().size(), logged + 600'000);
+
     // The guest prepares itself, the machine is saved, and its tools come back with it.
     guest.Run("rm /tmp/toolbox.log");
     EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend opType=1"), Optional(std::string()));

@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/mirraneMsg/jolProperties.h"
 #include "lib/mirraneMsg/jolPropertyList.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -254,7 +254,7 @@ void VMAutomation_UnityStateCallback(bool active) {
 }
 
 void VMAutomation_ReportToolsRunningState(bool running) {
-    Log("%s: Tools have %s.\n", __func__, running ? "powered on" : "powered off");
+    GUEST_LOG("%s: Tools have %s.\n", __func__, running ? "powered on" : "powered off");
     if (running) {
         VMAutomationReportPowerStateChange(JOL_COMMAND_VM_RESET, true, JOL_OK);
         ZoradPowerState_GuestRebooted();

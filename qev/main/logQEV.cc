@@ -170,6 +170,7 @@ bool LogQEV_PowerOn() {
             MsgHintAnswer::Cancel) {
         return false;
     }
+    GuestLog_ReadConfig(ConfigDB_GetCfgView());
     Host_LogUname();
     ConfigDB_Log();
     Preference_Log();

@@ -133,7 +133,13 @@ int ReadPackage(PackageFile* file, std::span<uint8_t> data, uint64_t offset, uin
     return EIO;
 }
 
+void Deploy();
+
 void HaveDeployed(void*, const GuestRpcAnswer& answer) {
+    if ((answer.flags & GUESTRPC_CHECKPOINT) != 0) {
+        // A snapshot has cut the tools off. What they have fetched they do, and report.
+        return (answer.flags & GUESTRPC_NOT_SENT) != 0 ? Deploy() : void();
+    }
     if (IsValid(answer, DEPLOYING)) {
         return;
     }
@@ -141,6 +147,14 @@ void HaveDeployed(void*, const GuestRpcAnswer& answer) {
         Publish({.state = DEPLOYING, .errorCode = RPC, .errorMessage = "rpc error"});
     }
     Finish();
+}
+
+void Deploy() {
+    if (GuestRpc_SendTCLOMsg(kService, "deployPkg.deploy " + deployment.guestPath + "\n", 0,
+                             HaveDeployed, nullptr) == 0) {
+        return Fail(DEPLOYING, RPC, "rpc error");
+    }
+    Publish({.state = DEPLOYING});
 }
 
 void HaveCopied(bool ok) {
@@ -153,16 +167,14 @@ void HaveCopied(bool ok) {
         return Fail(COPYING, RPC, "rpc error");
     }
     deployment.last = {.state = DEPLOYING};
-    if (GuestRpc_SendTCLOMsg(kService, "deployPkg.deploy " + deployment.guestPath + "\n", 0,
-                             HaveDeployed, nullptr) == 0) {
-        return Fail(DEPLOYING, RPC, "rpc error");
-    }
-    Publish({.state = DEPLOYING});
+    Deploy();
 }
 
 void HaveDirectory(void*, const GuestRpcAnswer& answer) {
-    // Tools that start again ask for the package while it is still being copied for the last ones.
-    if (deployment.package.empty() || !deployment.guestPath.empty()) {
+    // Tools that start again, also after a snapshot, are asked again, and perhaps while the package
+    // is still being copied for the last ones.
+    if (deployment.package.empty() || !deployment.guestPath.empty() ||
+        (answer.flags & GUESTRPC_CHECKPOINT) != 0) {
         return;
     }
     if (!IsValid(answer, PENDING)) {
@@ -176,6 +188,7 @@ void HaveDirectory(void*, const GuestRpcAnswer& answer) {
     std::string name;
     File_GetPathName(deployment.package, nullptr, &name);
     deployment.guestPath = answer.text.substr(0, answer.text.find('\0')) + name;
+    Listen(true);  // an attempt that failed has ended that
     const auto file = std::make_shared<PackageFile>();
     file->keys = ConfigDB_GetKeySafeCopy();
     ObjLibError error =

@@ -23,6 +23,7 @@ void ThrottledJob::Finish() {
     if (isRequested_) {
         Run(this);
     }
+    notBeforeUs_ = 0;
 }
 
 void ThrottledJob::Run(void* self) {
@@ -32,5 +33,5 @@ void ThrottledJob::Run(void* self) {
     const uint64_t startUs = NowUs();
     job->job_();
     const uint64_t endUs = NowUs();
-    job->notBeforeUs_ = endUs + kRest * (endUs - startUs);
+    job->notBeforeUs_ = endUs + std::max(kRest * (endUs - startUs), job->minRestUs_);
 }

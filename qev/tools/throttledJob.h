@@ -1,6 +1,6 @@
 // Work of the main thread that a guest can cause as often as it likes, such as publishing the whole
-// configuration. It is done once however often it was asked for, and then leaves the thread to
-// others for ten times as long as it took.
+// configuration. It is done once however often it was asked for, and then not again for ten times
+// as long as it took, or for `minRestUs` if that is more.
 #pragma once
 
 #include <atomic>
@@ -8,7 +8,8 @@
 
 class ThrottledJob {
   public:
-    explicit constexpr ThrottledJob(void (*job)()) : job_(job) {}
+    explicit constexpr ThrottledJob(void (*job)(), uint64_t minRestUs = 0)
+        : job_(job), minRestUs_(minRestUs) {}
 
     void Request();  // any thread
     // Does at once what is still to be done. Main thread, before the machine ends.
@@ -18,6 +19,7 @@ class ThrottledJob {
     static void Run(void* self);
 
     void (*const job_)();
+    const uint64_t minRestUs_;
     std::atomic<bool> isRequested_ = false;
     std::atomic<uint64_t> notBeforeUs_ = 0;
 };

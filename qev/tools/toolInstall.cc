@@ -321,6 +321,7 @@ void Resume() {
     } else if (toolInstall.state == State::Ending) {
         ToolInstallReconnectPrevious();
     } else if (toolInstall.state == State::Beginning) {
+        ToolInstallConfigureDevice();
         ToolInstallConnectImage();
     }
     PublishState();
@@ -433,6 +434,8 @@ void PowerOff(Device* device) {
     RemindNextTime();
     if (CanEnd()) {
         ToolInstallCancel(ToolInstallDisc::Leave, TOOL_INSTALL_CANCELLED);
+    } else if (toolInstall.state == State::Beginning && !toolInstall.autoUpgrade) {
+        ToolInstallRestoreDevice();  // whose disc was to follow after a delay
     }
     ForEachCommand([](const ToolsCommand& command) { GuestRpc_UnregisterCommand(command.row); });
     ToolInstallListenForEnd(false);

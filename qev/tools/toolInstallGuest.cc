@@ -11,6 +11,7 @@
 // A file of an earlier upgrader that still runs is renamed, and its directory made if it is
 // missing. Every block of the image is checked as it is read (lib/toolsversion/toolsImage.h).
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <ctime>
 #include <memory>
@@ -26,6 +27,7 @@
 #include "lib/log/guestLog.h"
 #include "lib/mirraneMsg/jolMsg.h"
 #include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/timeUtil.h"
 #include "lib/toolsversion/toolsImage.h"
 #include "lib/user/msg.h"
@@ -46,6 +48,13 @@ constexpr uint64_t kAnswerTimeoutUs = 10'000'000;
 
 constexpr uint32_t kGone =
     GUESTRPC_CHANNEL_CLOSED | GUESTRPC_RECLAIMED | GUESTRPC_POWER_OFF;  // nobody is there any more
+
+// A snapshot cuts the guest's programs off. They register again, and then want what they haven't
+// fetched.
+bool MustSendAgain(const GuestRpcAnswer& answer) {
+    constexpr uint32_t kLost = GUESTRPC_CHECKPOINT | GUESTRPC_NOT_SENT;
+    return (answer.flags & kLost) == kLost;
+}
 
 // An upgrade that the machine has begun tells its client of a failure. One that the guest has begun
 // isn't tried again until the guest starts anew.
@@ -196,6 +205,9 @@ void HaveRenamed(void* data, const GuestRpcAnswer& answer) {
     if (toolInstall.state != State::Beginning) {
         return;
     }
+    if ((answer.flags & GUESTRPC_CHECKPOINT) != 0) {
+        return RenameOld(std::move(rename));
+    }
     if (!answer.Succeeded()) {
         Log("TOOLS INSTALL Unable to rename upgrader: flags %u, tcl error %d\n", answer.flags,
             answer.status);
@@ -209,7 +221,7 @@ void HaveRenamed(void* data, const GuestRpcAnswer& answer) {
     } else {
         Log("TOOLS INSTALL Having tried autoupgrade 5 times. Giving up\n");
     }
-    if ((answer.flags & (GUESTRPC_CHECKPOINT | GUESTRPC_POWER_OFF)) == 0) {
+    if ((answer.flags & GUESTRPC_POWER_OFF) == 0) {
         Fail();
     }
 }
@@ -276,7 +288,13 @@ void CreateDirectory(const std::string& directory) {
 
 // ---- Copying and starting the upgrader ---------------------------------------------------------
 
-void HaveLaunched(void*, const GuestRpcAnswer& answer) {
+void SendLaunch(const std::string& message);
+
+void HaveLaunched(void* data, const GuestRpcAnswer& answer) {
+    const std::unique_ptr<std::string> message(static_cast<std::string*>(data));
+    if (MustSendAgain(answer) && toolInstall.state == State::Inserted) {
+        return SendLaunch(*message);
+    }
     if ((answer.flags & (GUESTRPC_CHECKPOINT | GUESTRPC_POWER_OFF)) != 0) {
         Log("TOOLS INSTALL powering off or checkpointing the VM.\n");
     } else if (!answer.Succeeded()) {
@@ -289,6 +307,17 @@ void HaveLaunched(void*, const GuestRpcAnswer& answer) {
     } else {
         Log("TOOLS INSTALL completed Mirrane upgrade.\n");
         NoteChecked();
+    }
+}
+
+void SendLaunch(const std::string& message) {
+    Log("TOOLS INSTALL Sending \"%s\"\n", message.c_str());
+    auto data = std::make_unique<std::string>(message);
+    if (GuestRpc_SendTCLOMsg(kService, message, 0, HaveLaunched, data.get()) != 0) {
+        static_cast<void>(data.release());  // HaveLaunched takes it
+    } else {
+        Log("TOOLS INSTALL Error sending upgrader launch RPC.\n");
+        Fail();
     }
 }
 
@@ -305,11 +334,7 @@ void Launch(const Upgrade& upgrade) {
                                     : "upgrader.create 1";
     ToolInstallSetState(State::Inserted);
     ToolInstallListenForEnd(true);
-    Log("TOOLS INSTALL Sending \"%s\"\n", message.c_str());
-    if (GuestRpc_SendTCLOMsg(kService, message, 0, HaveLaunched, nullptr) == 0) {
-        Log("TOOLS INSTALL Error sending upgrader launch RPC.\n");
-        Fail();
-    }
+    SendLaunch(message);
 }
 
 void HaveCopied(const UpgradePtr& upgrade, bool ok, uint32_t status) {
@@ -436,18 +461,32 @@ std::string MakeRunCommand() {
     return arguments->empty() ? "upgrader.run" : "upgrader.run " + *arguments;
 }
 
-void HaveRun(void*, const GuestRpcAnswer& answer) {
+void SendRun(const std::string& command);
+
+void HaveRun(void* data, const GuestRpcAnswer& answer) {
+    const std::unique_ptr<std::string> command(static_cast<std::string*>(data));
     if (toolInstall.state != State::Copying) {
         return;
     }
-    if ((answer.flags & kGone) != 0 || answer.status == GUESTRPC_ERROR) {
+    if (MustSendAgain(answer)) {
+        return SendRun(*command);
+    }
+    const bool isCutOff = (answer.flags & GUESTRPC_CHECKPOINT) != 0;  // but the guest has begun
+    if (!isCutOff && ((answer.flags & kGone) != 0 || answer.status == GUESTRPC_ERROR)) {
         toolInstall.error = TOOL_INSTALL_FAILED;
         return ToolInstallReset();
     }
-    if ((answer.flags & GUESTRPC_CHECKPOINT) != 0 && (answer.flags & GUESTRPC_NOT_SENT) != 0) {
-        return;  // the image is copied again afterwards
-    }
     ToolInstallSetState(State::Installing);
+}
+
+void SendRun(const std::string& command) {
+    Log("TOOLS INSTALL Sending %s to guest.\n", command.c_str());
+    auto data = std::make_unique<std::string>(command);
+    if (GuestRpc_SendTCLOMsg(kToolsUpgrader, command, 0, HaveRun, data.get()) != 0) {
+        static_cast<void>(data.release());  // HaveRun takes it
+    } else {
+        Fail();
+    }
 }
 
 void HaveImage(bool ok, uint32_t status) {
@@ -463,10 +502,7 @@ void HaveImage(bool ok, uint32_t status) {
     Log("TOOLS INSTALL finished backdoor copy image operation.\n");
     const std::string command = MakeRunCommand();
     ToolInstallListenForEnd(true);
-    Log("TOOLS INSTALL Sending %s to guest.\n", command.c_str());
-    if (GuestRpc_SendTCLOMsg(kToolsUpgrader, command, 0, HaveRun, nullptr) == 0) {
-        Fail();
-    }
+    SendRun(command);
 }
 
 }  // namespace
@@ -528,9 +564,13 @@ bool ToolInstall_StartAutoUpgrade() {
 }
 
 bool ToolInstallTakeGuestDirectory(std::string directory) {
+    // The user hears of a missing image, but not each time that a guest asks for it.
+    constexpr uint64_t kRestNS = 60'000'000'000;
+    static std::atomic<uint64_t> notBeforeNS = 0;
     const auto isExpected = [] {
-        return toolInstall.state == State::Idle ||
-               (toolInstall.state == State::Inserted && toolInstall.autoUpgrade);
+        return Hostinfo_MonotonicTimeNS() >= notBeforeNS &&
+               (toolInstall.state == State::Idle ||
+                (toolInstall.state == State::Inserted && toolInstall.autoUpgrade));
     };
     if (!isExpected()) {
         GUEST_LOG(
@@ -546,6 +586,7 @@ bool ToolInstallTakeGuestDirectory(std::string directory) {
             return;  // the guest has told it twice
         }
         if (!ToolInstallCheckImage()) {
+            notBeforeNS = Hostinfo_MonotonicTimeNS() + kRestNS;
             Msg_Post(MsgSeverity::Warning);
             Log("TOOLS INSTALL Initialization failed.\n");
             return ToolInstallReset();

@@ -177,6 +177,7 @@ TEST_F(ToolInstall, VersionsAreComparedAndRemembered) {
         Tools_GuestUptimeChanged("100");
         Tools_GuestUptimeChanged("1");  // it has started anew, so its manifest is wanted
         EXPECT_EQ(Ask(test.command, test.arguments), test.reply);
+        RunTimers();  // a guest that reports often isn't always heard at once
         Settle();
         EXPECT_EQ(Fields().version, test.version);
         EXPECT_EQ(Fields().installType, test.type);
@@ -219,6 +220,13 @@ TEST_F(ToolInstall, ADriveGetsItsDiscBack) {
         PowerOff();
         theCurrentVM = new VM;
     }
+    // Also when the machine powers off before the tools' disc is in.
+    PowerOn("guestOS = debian10-64\n");
+    EXPECT_EQ(Begin(), TOOL_INSTALL_SUCCESS);
+    EXPECT_THAT(SavedConfig(), HasSubstr("ide1:0.fileName = \"" + image));
+    PowerOff();
+    EXPECT_THAT(SavedConfig(), HasSubstr("ide1:0.fileName = \"mine.iso\""));
+    theCurrentVM = new VM;
 }
 
 TEST_F(ToolInstall, WhatCantBeInstalledIsRefused) {
@@ -244,6 +252,14 @@ TEST_F(ToolInstall, WhatCantBeInstalledIsRefused) {
     EXPECT_THAT(drives, IsEmpty());
 }
 
+// A snapshot comes before the guest has fetched the last message.
+void CutOff() {
+    const toolsTest::Sent last = sent.back();
+    sent.clear();
+    last.done(last.data,
+              {.flags = GUESTRPC_CHECKPOINT | GUESTRPC_CHANNEL_CLOSED | GUESTRPC_NOT_SENT});
+}
+
 TEST_F(ToolInstall, TheGuestUpgradesItself) {
     MakeImage();
     PowerOn("guestOS = debian10-64\ntools.upgrade.policy = upgradeAtPowerCycle\n");
@@ -260,6 +276,8 @@ TEST_F(ToolInstall, TheGuestUpgradesItself) {
     }
     ASSERT_FALSE(sent.empty()) << TakeLog();
     ASSERT_EQ(sent.back().message, "toolbox: upgrader.create 1");
+    CutOff();
+    ASSERT_EQ(sent.back().message, "toolbox: upgrader.create 1");
     Answer();
     EXPECT_EQ(Ask("ToolsAutoInstallGetParams", ""), "ok -s");
 
@@ -269,6 +287,8 @@ TEST_F(ToolInstall, TheGuestUpgradesItself) {
     EXPECT_EQ(files_.Read("upgrade/linux.iso"), files_.Read("tools.iso"));
     EXPECT_EQ(sent.back().message, "tools-upgrader: upgrader.run -s");
     EXPECT_EQ(Ask("upgrader.setGuestFileRoot", "/upgrade/"), "ok Failed");
+    CutOff();
+    ASSERT_EQ(sent.back().message, "tools-upgrader: upgrader.run -s");
     Answer();
     EXPECT_EQ(Ask("toolinstall.end", "1"), "ok ");
     Settle();
@@ -283,11 +303,15 @@ TEST_F(ToolInstall, APackageIsDeployedOnce) {
     EXPECT_EQ(Fields().deployPkgState.state, 1);
     EXPECT_EQ(Fields().pendingPkgPathname, package);
     ToolsDeployPkg_Begin();
+    Answer(GUESTRPC_ERROR);
+    EXPECT_EQ(Fields().deployPkgState.error, 3);
+    ToolsDeployPkg_Begin();  // for tools that start anew
     ASSERT_EQ(sent.back().message, "toolbox: deployPkg.begin");
     fs::create_directory(files_.root.Path("deploy"));
     Answer(GUESTRPC_OK, "/deploy/");
     EXPECT_EQ(files_.Read("deploy/package.cab"), "customise");
-    EXPECT_EQ(sent.back().message, "toolbox: deployPkg.deploy /deploy/package.cab\n");
+    CutOff();
+    ASSERT_EQ(sent.back().message, "toolbox: deployPkg.deploy /deploy/package.cab\n");
     EXPECT_FALSE(fs::exists(package));
     EXPECT_THAT(SavedConfig(), testing::Not(HasSubstr("package.cab")));
     EXPECT_EQ(Fields().deployPkgState.state, 3);

@@ -114,7 +114,7 @@ bool SetUnity(bool on) {
         return false;
     }
     if (on != ConfigDB_GetBool(false, kWasCapable)) {
-        CfgView_SetBoolIfNotDefault(ConfigDB_GetCfgView(), "", kWasCapable, false, on);
+        CfgView_SetBoolIfNotDefault(ConfigDB_GetCfgView(), nullptr, kWasCapable, false, on);
         ToolsSaveConfig();
     }
     return true;

@@ -25,6 +25,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/vui.h"
 #include "qev/tools/guestOS.h"
+#include "qev/tools/throttledJob.h"
 #include "qev/tools/toolInstall.h"
 #include "qev/tools/toolsInstallManager.h"
 #include "qev/tools/toolsInt.h"
@@ -325,14 +326,26 @@ void RecordReport(const DiskToolsVersion& tools) {
     }
 }
 
+// The guest's last report, for the main thread. It reaches the disks, clients and the log, so they
+// don't get each that a guest may send.
+std::optional<DiskToolsVersion> lastReport;  // guarded by the VM lock
+ThrottledJob recordReport(
+    [] {
+        if (const auto tools = std::exchange(lastReport, {});
+            tools && toolsState.device != nullptr) {
+            RecordReport(*tools);
+        }
+    },
+    1'000'000);
+
 bool Report(uint32_t version, int32_t type, std::string* reply) {
     if (version > kToolsVersionUnmanaged) {
         GUEST_LOG("%s failed. tools version (%u) is too large\n", "Tools_SetVersionAndType",
                   version);
         return true;
     }
-    Tools_RunOnMainThread(
-        [tools = DiskToolsVersion{static_cast<int32_t>(version), type}] { RecordReport(tools); });
+    lastReport = {static_cast<int32_t>(version), type};
+    recordReport.Request();
     reply->clear();
     return true;
 }
@@ -496,6 +509,7 @@ void ToolsUpgrade_PowerOn() {
 }
 
 void ToolsUpgrade_PowerOff() {
+    recordReport.Finish();
     state.cacheDirectory.reset();
     if (WorkerGroup* const workers = std::exchange(state.workers, nullptr)) {
         Worker_WaitGroup(workers);
@@ -707,7 +721,7 @@ void Tools_GuestUptimeChanged(const std::string& seconds) {
         return;
     }
     if (uptimeS != 0 && uptimeS < lastUptimeS) {
-        Log("TOOLS soft reset detected.\n");
+        GUEST_LOG("TOOLS soft reset detected.\n");
         state.hasRestarted = true;
         std::string result;
         if (GuestVars_Get(kResultKey, &result) == GUESTVARS_OK && result == kRestartNeeded) {

@@ -24,6 +24,7 @@
 
 #include "lib/disklib/common/extentFormats.h"
 #include "lib/disklib/common/grainTableCache.h"
+#include "lib/disklib/common/syncLedger.h"
 #include "lib/disklib/foreign/foreignImage.h"
 #include "lib/log/guestLog.h"
 #include "lib/log/log.h"
@@ -182,6 +183,7 @@ struct VpcSparseExtent : FileExtent {
     std::vector<uint32_t> blocks;  // the table, as far as the capacity needs it
     uint64_t nextSector = 0;       // where the next block goes
     bool allocating = false;
+    SyncLedger syncs;  // its blocks are those of the table
     ExtentWaiters waiters;
     GTCache bitmaps{this, &waiters, SectorsToBytes(kBitmapSectors)};
 };
@@ -268,10 +270,6 @@ DiskLibError VpcSparseExtentOpen(const DiskExtentOpenParams& params, std::string
                            line, descriptorDir, LoadDynamic, extent);
 }
 
-DiskLibError VpcSparseExtentClose(DiskExtent* extent) {
-    return ExtentFile_Close(&AsDynamic(extent), kSparsePrefix, __func__);
-}
-
 ExtentStep LoadBitmap(VpcSparseExtent* extent, GTCache::Table* bitmap) {
     const DiskLibError error = co_await extent->bitmaps.Load(bitmap, extent->blocks[bitmap->key]);
     if (DiskLib_Failed(error)) {
@@ -279,6 +277,13 @@ ExtentStep LoadBitmap(VpcSparseExtent* extent, GTCache::Table* bitmap) {
             bitmap->key);
     }
     co_return error;
+}
+
+DiskLibError WriteTableEntry(VpcSparseExtent* extent, uint32_t block, uint32_t sector) {
+    uint8_t entry[sizeof sector];
+    StoreBigEndian(entry, sector);
+    return ExtentFile_Write(extent->object.Get(), entry, sizeof entry,
+                            extent->tableOffset + block * sizeof entry);
 }
 
 // A file without its last footer isn't recognised, so the new footer is on stable storage before
@@ -303,17 +308,19 @@ ExtentStep AllocateBlock(VpcSparseExtent* extent, const IOVector* piece) {
     ExtentFile_AppendZeros(SectorsToBytes(extent->blockSectors - within - piece->numSectors),
                            &entries);
 
+    const uint64_t numFailures = extent->syncs.NumFailures();
     DiskLibError error = ExtentFile_Write(object, extent->lead.data(), kFooterBytes,
                                           SectorsToBytes(sector + sectors));
     if (!DiskLib_Failed(error)) {
-        error = ExtentFile_Sync(extent);
+        error = extent->syncs.Sync(extent);
     }
     if (!DiskLib_Failed(error)) {
         error = co_await ExtentTask_Transfer(extent, object, entries, true, SectorsToBytes(sector),
                                              SectorsToBytes(sectors), nullptr, 0);
     }
     if (!DiskLib_Failed(error)) {
-        error = ExtentFile_Sync(extent);
+        error =
+            DiskLib_FirstError(extent->syncs.Sync(extent), extent->syncs.FailureSince(numFailures));
     }
     if (DiskLib_Failed(error)) {
         GUEST_LOG("DISKLIB-VPCSPARSE: \"%s\" : failed to grow disk: %s (%lx).\n",
@@ -322,16 +329,14 @@ ExtentStep AllocateBlock(VpcSparseExtent* extent, const IOVector* piece) {
     }
     // The space is spent also when the next write fails, since its entry may have reached the file.
     extent->nextSector += sectors;
-    uint8_t entry[sizeof(uint32_t)];
-    StoreBigEndian<uint32_t>(entry, sector);
-    error =
-        ExtentFile_Write(object, entry, sizeof entry, extent->tableOffset + block * sizeof entry);
+    error = WriteTableEntry(extent, block, sector);
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-VPCSPARSE: \"%s\" : failed to write BAT to VHD disk. %lu byte(s) processed. "
             "%s (%lx).\n",
             extent->path.c_str(), uint64_t{0}, DiskLib_Err2String(error), uint64_t{error});
     } else {
         extent->blocks[block] = sector;
+        extent->syncs.Wrote(block);
     }
     co_return error;
 }
@@ -355,6 +360,7 @@ ExtentStep WriteIntoBlock(VpcSparseExtent* extent, const IOVector* piece) {
     // Even bits that were set may not be in the file yet, when another write has set them.
     bitmap->changes += MarkSectors(bitmap->Data(), within, piece->numSectors) ? 1 : 0;
     error = co_await extent->bitmaps.Store(bitmap.Get(), 0, sector);
+    extent->syncs.Wrote(block);
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-VPCSPARSE: \"%s\" : Failed to write CM %d. Requested %lu byte(s), returned "
             "%lu byte(s). %s "
@@ -433,6 +439,42 @@ void VpcSparseExtentRWv(DiskExtent* base, const DiskRoute& route, const IOVector
             rest->numSectors, extent->blockSectors - rest->startSector % extent->blockSectors);
         WritePiece(extent, IOV_Split(rest.get(), count, DISKLIB_SECTOR_SIZE), counter);
     }
+}
+
+// Writes a block's entry and bitmap again, after a sync that has failed.
+DiskLibError RestoreBlock(VpcSparseExtent* extent, uint32_t block) {
+    const uint32_t sector = extent->blocks[block];
+    const GTCache::Table* const cached = extent->bitmaps.Find(block);
+    uint8_t bitmap[DISKLIB_SECTOR_SIZE];
+    DiskLibError error = DISKLIB_SUCCESS;
+    if (cached != nullptr) {
+        memcpy(bitmap, cached->Data(), sizeof bitmap);
+    } else {
+        error =
+            ExtentFile_Read(extent->object.Get(), bitmap, sizeof bitmap, SectorsToBytes(sector));
+    }
+    if (!DiskLib_Failed(error)) {
+        error =
+            ExtentFile_Write(extent->object.Get(), bitmap, sizeof bitmap, SectorsToBytes(sector));
+    }
+    return DiskLib_Failed(error) ? error : WriteTableEntry(extent, block, sector);
+}
+
+DiskLibError VpcSparseExtentSync(DiskExtent* base) {
+    VpcSparseExtent* const extent = &AsDynamic(base);
+    return extent->syncs.SyncForCaller(extent, [](FileExtent* file) {
+        VpcSparseExtent* const vhd = &AsDynamic(file);
+        return vhd->syncs.Restore(vhd, [vhd](uint32_t block) { return RestoreBlock(vhd, block); });
+    });
+}
+
+DiskLibError VpcSparseExtentClose(DiskExtent* base) {
+    VpcSparseExtent* const extent = &AsDynamic(base);
+    while (ExtentFile_Poll(extent)) {
+    }
+    const DiskLibError error =
+        extent->syncs.IsInDoubt() ? VpcSparseExtentSync(extent) : DISKLIB_SUCCESS;
+    return DiskLib_FirstError(error, ExtentFile_Close(extent, kSparsePrefix, __func__));
 }
 
 DiskLibError VpcSparseExtentGetInfo(DiskExtent* base, DiskExtentInfo* info) {
@@ -557,7 +599,7 @@ const DiskExtentInterface vpcSparseExtentInterface = {
     .poll = ExtentFile_Poll,
     .setIOMode = ExtentFile_SetIOMode,
     .getAllocatedSectorChunks = VpcSparseExtentGetAllocatedSectorChunks,
-    .sync = ExtentFile_Sync,
+    .sync = VpcSparseExtentSync,
     .getSizeInfo = ExtentFile_GetSizeInfo,
     .getSpaceUsedInfo = ExtentFile_GetSpaceUsedInfo,
 };

@@ -50,11 +50,7 @@ DiskLibError ListOwnFiles(const DiskLink& link, std::vector<std::string>* files)
 
 DiskLibError Remove(const std::string& file, uint32_t flags, const std::string& directory) {
     const DiskLibError error = DiskLib_MakeErrorFromObjLib(ObjLib_Unlink(file, flags, directory));
-    if (!DiskLib_Failed(error) || error == DISKLIB_FILENOTFOUND) {
-        return DISKLIB_SUCCESS;
-    }
-    Log("DISKLIB-LIB   : Cannot remove extent `%s': %s\n", file.c_str(), DiskLib_Err2String(error));
-    return error;
+    return error == DISKLIB_FILENOTFOUND ? DISKLIB_SUCCESS : error;
 }
 
 DiskLibError DiskLibUnlinkInt(const std::string& path, const KeySafeUserRing* ring,
@@ -89,13 +85,21 @@ DiskLibError DiskLibUnlinkOpen(std::unique_ptr<DiskLibHandle> handle, const KeyS
         handle->digest != nullptr ? link->DB().GetText(DDB_DIGEST_FILENAME) : "";
     std::vector<std::string> files;
     DISKLIB_TRY(ListOwnFiles(*link, &files));
-    files.push_back(path);
 
     const FileIODescriptor lock = std::move(link->descriptor.lock);
     link->descriptor.dirty = false;
     handle.reset();
     for (const std::string& file : files) {
-        DISKLIB_TRY(Remove(file, flags, directory));
+        if (const DiskLibError error = Remove(file, flags, directory); DiskLib_Failed(error)) {
+            Log("DISKLIB-LIB   : Cannot remove extent `%s': %s\n", file.c_str(),
+                DiskLib_Err2String(error));
+            return error;
+        }
+    }
+    if (const DiskLibError error = Remove(path, flags, directory); DiskLib_Failed(error)) {
+        Log("DISKLIB-LIB   :%s: Cannot remove disk descriptor `%s': %s\n",
+            "DiskLibUnlinkDescriptor", path.c_str(), DiskLib_Err2String(error));
+        return error;
     }
     if (!digest.empty() && DiskLib_Failed(DiskLib_Unlink(DiskLibPathBeside(path, digest), ring))) {
         Log("DISKLIB-LIB   : %s: failed to unlink digest disk '%s'.\n", "DiskLibUnlinkInt",

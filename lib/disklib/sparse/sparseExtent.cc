@@ -206,6 +206,9 @@ DiskLibError SparseExtentOpen(const DiskExtentOpenParams& params, std::string_vi
 // ---- Closing ------------------------------------------------------------------------------------
 
 DiskLibError FinishWriting(SparseExtent* extent) {
+    if (extent->md != nullptr) {
+        SparseExtentTrimHoles(extent);
+    }
     DiskLibError error = SparseExtentFlushDirtyGTs(extent);
     if (!DiskLib_Failed(error) && extent->appended && extent->HasFlag(FLAG_MARKERS)) {
         error = SparseExtentWriteEOS(extent);
@@ -222,6 +225,9 @@ DiskLibError FinishWriting(SparseExtent* extent) {
         error = SparseExtentMarkClean(extent);
     } else if (extent->headerDirty && !extent->IsForInfoOnly()) {
         error = SparseExtentWriteHeader(extent);
+    }
+    if (!DiskLib_Failed(error) && extent->needsCheck) {
+        error = SparseExtentSyncFile(extent);  // what a failed sync has left in doubt
     }
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-SPARSE: Failed to write out header: %s (%d).\n", DiskLib_Err2String(error),
@@ -252,7 +258,9 @@ DiskLibError SparseExtentClose(DiskExtent* base) {
             }
         }
     }
-    return DiskLib_FirstError(error, ExtentFile_Close(extent, kLogPrefix, __func__));
+    const DiskLibError news = extent->syncs.TakeNews();
+    return DiskLib_FirstError(
+        error, DiskLib_FirstError(news, ExtentFile_Close(extent, kLogPrefix, __func__)));
 }
 
 // ---- Modes --------------------------------------------------------------------------------------
@@ -311,11 +319,8 @@ void SparseExtentRestoreIOMode(DiskExtent* base) {
 
 DiskLibError SparseExtentSync(DiskExtent* base) {
     SparseExtent* const extent = &AsSparse(base);
-    if (const DiskLibError error = Flush(extent); DiskLib_Failed(error)) {
-        return error;
-    }
-    // Requests go on meanwhile.
-    const DiskLibError error = ExtentFile_Sync(extent);
+    const DiskLibError error = extent->syncs.SyncForCaller(
+        extent, [](FileExtent* file) { return SparseExtentFlushDirtyGTs(&AsSparse(file)); });
     const DiskChainLockScope scope(extent->lock);
     extent->needsCheck |= DiskLib_Failed(error);
     return error;
@@ -504,8 +509,7 @@ DiskLibError SparseExtentWriteHeader(SparseExtent* extent) {
 }
 
 DiskLibError SparseExtentSyncFile(SparseExtent* extent) {
-    const DiskLibError error = DiskLib_MakeErrorFromObjLib(ObjLib_Sync(extent->object.Get()));
-    // The host may have dropped what it couldn't write, and won't say so a second time.
+    const DiskLibError error = extent->syncs.Sync(extent);
     extent->needsCheck |= DiskLib_Failed(error);
     return error;
 }
@@ -517,7 +521,7 @@ DiskLibError SparseExtentMarkUnclean(SparseExtent* extent) {
     extent->header->uncleanShutdown = 1;
     DiskLibError error = SparseExtentWriteHeader(extent);
     if (!DiskLib_Failed(error)) {
-        error = DiskLib_MakeErrorFromObjLib(ObjLib_Sync(extent->object.Get()));
+        error = extent->syncs.Sync(extent);
     }
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-SPUTIL:  Failed to mark disk as unclean : %s (%d).\n",

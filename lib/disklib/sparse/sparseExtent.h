@@ -15,6 +15,7 @@
 // - A grain is never moved while both copies name it.
 // - A grain that takes over sectors which nobody is writing, such as the parent's around a small
 //   write, is on stable storage before its entry.
+// - After a sync that has failed, the tables that it was to save are written again.
 // Other grains are not synced before their entries. When the host loses power, the sectors of a
 // write that allocated them since the last sync may therefore read as zeros, whatever they held
 // before.
@@ -27,6 +28,7 @@
 
 #include "lib/disklib/common/extentFile.h"
 #include "lib/disklib/common/grainTableCache.h"
+#include "lib/disklib/common/syncLedger.h"
 #include "lib/disklib/sparse/grainRecord.h"
 #include "lib/disklib/sparse/sparseFormat.h"
 #include "lib/misc/containers/bitVector.h"
@@ -61,7 +63,9 @@ struct SparseGrainMD {
     // By SparseCopy: the DiskLibWritePolicy, and the tables that the file doesn't have as they are.
     uint32_t policy[GTCache::kMaxCopies] = {};
     std::map<uint32_t, GTCache::Pin> dirty[GTCache::kMaxCopies];
-    bool syncBeforeTables = false;  // the dirty ones name grains that must get there first
+    // The dirty ones name grains that must get there first: the number of failed syncs before these
+    // were written. After one more failure they may be lost, and the tables are never written.
+    std::optional<uint64_t> syncBeforeTables;
     std::list<SparseGrainAlloc> allocations;
     // Space whose write failed while later space was in use: its length by its first sector.
     std::map<uint64_t, uint64_t> holes;
@@ -94,6 +98,7 @@ struct SparseExtent : FileExtent {
     uint64_t endSector = 0;
     bool appended = false;       // since the open
     bool needsCheck = false;     // something failed, so that the unclean mark stays at the close
+    SyncLedger syncs;            // its blocks are tables
     uint32_t syncModeDepth = 0;  // of DISK_IO_MODE_SYNC, which must outlast a change of object
     std::unique_ptr<SparseGrainMD> md;
 
@@ -155,8 +160,8 @@ ExtentStep SparseExtentLoadTable(SparseExtent* extent, GTCache::Table* table);
 // Appends an empty table for an entry of the directory that is 0.
 [[nodiscard]] DiskLibError SparseExtentCreateTable(SparseExtent* extent, uint32_t table);
 // Sees to it that the grains written so far are on stable storage before any table that changes
-// from now on.
-[[nodiscard]] DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent);
+// from now on. `numFailures` is that of the ledger before they were written.
+[[nodiscard]] DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent, uint64_t numFailures);
 // Writes a changed table, or leaves it dirty, as the policies say. It is dirty after a failure.
 ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table);
 [[nodiscard]] DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent);
@@ -178,6 +183,8 @@ enum class SparseRedundancy { Mirror, Empty };
 [[nodiscard]] DiskLibError SparseExtentGrowDisk(SparseExtent* extent, uint64_t sectors,
                                                 uint64_t* sector);
 void SparseExtentUndoGrowth(SparseExtent* extent, uint64_t sector, uint64_t sectors);
+// Gives back what holes the file ends in, unless the host refuses once more.
+void SparseExtentTrimHoles(SparseExtent* extent);
 SparsePreallocMode SparseExtentChoosePreallocMode(const std::string& path);
 
 // ---- sparseIO.cc --------------------------------------------------------------------------------

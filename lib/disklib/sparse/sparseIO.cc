@@ -311,11 +311,12 @@ ExtentStep AppendGrains(SparseExtent* extent, SparseGrainAlloc span, const NewGr
     }
     DiskLibError error = SparseExtentGrowDisk(extent, sectors, fileSector);
     if (!DiskLib_Failed(error)) {
+        const uint64_t numFailures = extent->syncs.NumFailures();
         error = co_await ExtentTask_Transfer(extent, extent->object.Get(), entries, true,
                                              SectorsToBytes(*fileSector), SectorsToBytes(sectors),
                                              dataKey, diskSector);
         if (!DiskLib_Failed(error) && grains->carriesOldData) {
-            error = SparseExtentOrderGrainsFirst(extent);
+            error = SparseExtentOrderGrainsFirst(extent, numFailures);
         }
         if (DiskLib_Failed(error)) {
             SparseExtentUndoGrowth(extent, *fileSector, sectors);

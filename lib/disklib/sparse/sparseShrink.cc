@@ -395,6 +395,7 @@ DiskLibError Reopen(SparseExtent* extent) {
     const std::unique_ptr<SparseGrainMD> old = std::move(extent->md);
     extent->headerDirty = extent->appended = extent->needsCheck = false;
     extent->preallocatedEnd = 0;
+    extent->syncs = {};
     DiskLibError error = ExtentFile_OpenObject(extent).error;
     if (!DiskLib_Failed(error)) {
         error = SparseExtentLoad(extent).error;

@@ -75,10 +75,38 @@ DiskLibError FlushCopy(SparseExtent* extent, SparseCopy copy) {
         }
         // An older state of a table that is still on its way may land on top of this one.
         while (next != end) {
+            extent->syncs.Wrote(next->first);
             next = next->second->storing[copy] ? std::next(next) : dirty.erase(next);
         }
     }
     return DISKLIB_SUCCESS;
+}
+
+// What the tables name may be gone, so that they must not reach the file.
+DiskLibError CheckGrains(const SparseExtent& extent) {
+    const std::optional<uint64_t>& numFailures = extent.md->syncBeforeTables;
+    return numFailures ? extent.syncs.FailureSince(*numFailures) : DISKLIB_SUCCESS;
+}
+
+// Writes both copies again, after a sync that has failed.
+DiskLibError RestoreTable(SparseExtent* extent, uint32_t table) {
+    const size_t bytes = TableBytes(*extent);
+    const uint64_t offset = SectorsToBytes(SparseExtentTableSector(*extent, table, SPARSE_GT));
+    const DiskLibSectorBuffer buffer(bytes);
+    DiskLibError error = DISKLIB_SUCCESS;
+    if (const GTCache::Table* const cached = extent->md->cache.Find(table)) {
+        memcpy(buffer.Data(), cached->Data(), bytes);
+    } else {
+        error = ExtentFile_Read(extent->object.Get(), buffer.Data(), bytes, offset);
+    }
+    if (!DiskLib_Failed(error) && extent->IsRedundant()) {
+        error =
+            ExtentFile_Write(extent->object.Get(), buffer.Data(), bytes,
+                             SectorsToBytes(SparseExtentTableSector(*extent, table, SPARSE_RGT)));
+    }
+    return DiskLib_Failed(error)
+               ? error
+               : ExtentFile_Write(extent->object.Get(), buffer.Data(), bytes, offset);
 }
 
 // ---- Preallocation ------------------------------------------------------------------------------
@@ -235,19 +263,23 @@ DiskLibError SparseExtentCreateTable(SparseExtent* extent, uint32_t table) {
     return WriteDirectorySectors(extent, table / kEntriesPerSector, 1);
 }
 
-DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent) {
+DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent, uint64_t numFailures) {
+    DiskLibError error = DISKLIB_SUCCESS;
     if (std::ranges::count(extent->md->policy, DISKLIB_WRITE_NO_DELAY) != 0) {
-        return SparseExtentSyncFile(extent);
+        error = SparseExtentSyncFile(extent);
+    } else if (!extent->md->syncBeforeTables) {
+        extent->md->syncBeforeTables = numFailures;
     }
-    extent->md->syncBeforeTables = true;
-    return DISKLIB_SUCCESS;
+    // Another sync may have failed for these grains, and this one hasn't saved them then.
+    return DiskLib_FirstError(error, extent->syncs.FailureSince(numFailures));
 }
 
 ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table) {
     SparseGrainMD& md = *extent->md;
     table->changes++;
-    DiskLibError error = DISKLIB_SUCCESS;
-    if (std::max(md.dirty[SPARSE_GT].size(), md.dirty[SPARSE_RGT].size()) > kMaxDirtyTables) {
+    DiskLibError error = CheckGrains(*extent);
+    if (!DiskLib_Failed(error) &&
+        std::max(md.dirty[SPARSE_GT].size(), md.dirty[SPARSE_RGT].size()) > kMaxDirtyTables) {
         error = SparseExtentFlushDirtyGTs(extent);
     }
     for (size_t index = extent->IsRedundant() ? SPARSE_RGT : SPARSE_GT; index <= SPARSE_GT;
@@ -259,6 +291,8 @@ ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table) {
                                             SparseExtentTableSector(*extent, table->key, copy));
             if (DiskLib_Failed(error)) {
                 LogTableFailure(*extent, copy, table->key, error);
+            } else {
+                extent->syncs.Wrote(table->key);
             }
         }
         if (!writesNow || DiskLib_Failed(error)) {
@@ -273,15 +307,25 @@ DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent) {
     if (md == nullptr) {
         return DISKLIB_SUCCESS;
     }
-    if (md->syncBeforeTables) {
-        if (const DiskLibError failure = SparseExtentSyncFile(extent); DiskLib_Failed(failure)) {
-            return failure;
-        }
-        md->syncBeforeTables = false;
+    DiskLibError error = CheckGrains(*extent);
+    if (!DiskLib_Failed(error) && md->syncBeforeTables) {
+        error = SparseExtentSyncFile(extent);
     }
-    DiskLibError error = FlushCopy(extent, SPARSE_RGT);
+    if (DiskLib_Failed(error)) {
+        return error;
+    }
+    md->syncBeforeTables.reset();
+    error = FlushCopy(extent, SPARSE_RGT);
     if (!DiskLib_Failed(error)) {
         error = FlushCopy(extent, SPARSE_GT);
+    }
+    if (!DiskLib_Failed(error) && extent->syncs.IsInDoubt()) {
+        // Where tables are added, so are their entries in the directory.
+        md->directoryDirty |= extent->legacy || extent->HasFlag(FLAG_MARKERS);
+    }
+    if (!DiskLib_Failed(error)) {
+        error = extent->syncs.Restore(
+            extent, [extent](uint32_t table) { return RestoreTable(extent, table); });
     }
     if (!DiskLib_Failed(error) && std::exchange(md->directoryDirty, false)) {
         error = WriteDirectorySectors(extent, 0, md->geometry.gdSectors);
@@ -355,6 +399,7 @@ DiskLibError SparseExtentPatchTables(SparseExtent* extent, SparseCopy copy,
             Log("DISKLIB-SPUTIL: [%s] Unable to write out %s.\n", extent->path.c_str(), name);
             return error;
         }
+        extent->syncs.Wrote(table);
     }
     return DISKLIB_SUCCESS;
 }
@@ -414,29 +459,35 @@ DiskLibError SparseExtentGrowDisk(SparseExtent* extent, uint64_t sectors, uint64
 }
 
 void SparseExtentUndoGrowth(SparseExtent* extent, uint64_t sector, uint64_t sectors) {
+    extent->md->holes[sector] = sectors;
+    SparseExtentTrimHoles(extent);
+}
+
+void SparseExtentTrimHoles(SparseExtent* extent) {
     auto& holes = extent->md->holes;
-    holes[sector] = sectors;
     uint64_t end = extent->NextSector();
-    while (!holes.empty() && holes.rbegin()->first + holes.rbegin()->second == end) {
-        end = holes.rbegin()->first;
-        holes.erase(end);
+    auto first = holes.end();
+    while (first != holes.begin() && std::prev(first)->first + std::prev(first)->second == end) {
+        end = (--first)->first;
     }
-    if (end == extent->NextSector()) {
+    if (first == holes.end()) {
         return;
     }
     if (extent->klfsSparse) {
         extent->legacy->freeSector = end;
         extent->headerDirty = true;
-        return;
+    } else {
+        // A part of the write may have arrived. It must be gone for good before the space is used
+        // again, or a power cut could show it in another grain.
+        if (DiskLib_Failed(ExtentFile_Truncate(extent->object.Get(), SectorsToBytes(end))) ||
+            DiskLib_Failed(SparseExtentSyncFile(extent))) {
+            extent->needsCheck = true;
+            return;
+        }
+        extent->endSector = end;
+        extent->preallocatedEnd = 0;
     }
-    // A part of the write may have arrived. It must be gone for good before the space is used
-    // again, or a power cut could show it in another grain.
-    extent->endSector = end;
-    extent->preallocatedEnd = 0;
-    if (DiskLib_Failed(ExtentFile_Truncate(extent->object.Get(), SectorsToBytes(end))) ||
-        DiskLib_Failed(SparseExtentSyncFile(extent))) {
-        extent->needsCheck = true;
-    }
+    holes.erase(first, holes.end());
 }
 
 SparsePreallocMode SparseExtentChoosePreallocMode(const std::string& path) {

@@ -172,6 +172,7 @@ TEST_P(ExtentModelTest, KeepsWhatWasSynced) {
         ExtentModel model(&*store, &disk,
                           {.steps = 50,
                            .writeUnit = compressed ? kGrain : 0,
+                           .failedSyncIsFinal = row.policy != DISKLIB_WRITE_NO_DELAY,
                            .repairMayLoseData = row.entry.legacy.has_value(),
                            .crashStride = row.entry.legacy || row.encrypted ? 5u : 1u});
         ASSERT_NO_FATAL_FAILURE(model.Run());
@@ -574,16 +575,23 @@ TEST_F(ExtentTest, AShrinkInPlaceLosesNothingWhereverItStops) {
     for (int call = 1;; call += 2) {
         store->Replay(job, 0, Crash::Process);
         OpenAfterCrash();
-        store->FailCall(call, EIO);
+        store->FailCall(call, EIO, 1 + call % 4 * 3);
         const DiskLibError error = shrink();
-        if (!store->HasFailed()) {
+        const bool hasFailed = store->HasFailed();
+        store->FailCall(0, 0);
+        if (!hasFailed) {
             break;
         }
         EXPECT_TRUE(DiskLib_Failed(error));
         ASSERT_EQ(disk.ReadAll(), contents) << call;
-        ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
-        ASSERT_NO_FATAL_FAILURE(OpenAfterCrash()) << call;
-        ASSERT_EQ(disk.ReadAll(), contents) << call;
+        static_cast<void>(DiskExtent_Sync(disk.extent.get()));  // it tells of one that has failed
+        ASSERT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
+        const RecordingStore::History past = store->history;
+        for (int draw = 0; draw < 10; draw++) {
+            store->Replay(past, past.events.size(), Crash::Power);
+            ASSERT_NO_FATAL_FAILURE(OpenAfterCrash()) << call;
+            ASSERT_EQ(disk.ReadAll(), contents) << call;
+        }
     }
 }
 

@@ -137,6 +137,7 @@ class ExtentModel {
         uint64_t maxSectors = 40;  // of a request
         uint64_t writeUnit = 0;    // not 0: each such unit is written once at most, and whole
         bool injectsFailures = true;
+        bool failedSyncIsFinal = false;  // until the extent is opened again
         bool repairMayLoseData = false;  // the check can't tell a crash from damage
         size_t crashStride = 1;
     };
@@ -154,15 +155,24 @@ class ExtentModel {
         for (int step = 0; step < options_.steps && !testing::Test::HasFailure(); step++) {
             SCOPED_TRACE("step " + std::to_string(step));
             const uint32_t choice = Random(12);
+            const size_t firstEvent = store_.history.events.size();
             if (choice == 0) {
                 Reopen();
             } else if (choice < 3) {
-                Sync();
+                store_.FailCall(options_.injectsFailures ? Random(4) : 0, EIO);
+                static_cast<void>(Sync());
+                store_.FailCall(0, 0);
             } else {
-                store_.FailCall(options_.injectsFailures && choice == 3 ? 1 + Random(8) : 0,
-                                ENOSPC);
+                store_.FailCall(options_.injectsFailures && choice == 3 ? 1 + Random(8) : 0, ENOSPC,
+                                1 + Random(2) * Random(20));
                 WriteSome();
                 store_.FailCall(0, 0);
+            }
+            if (HasFailedSyncSince(firstEvent) && options_.failedSyncIsFinal) {
+                Reopen();
+            } else if (HasFailedSyncSince(firstEvent)) {
+                static_cast<void>(Sync());  // which may be the first to be told
+                ASSERT_EQ(Sync(), DISKLIB_SUCCESS);
             }
             const uint64_t count = 1 + Random(std::min(capacity, 2 * options_.maxSectors));
             const uint64_t sector = Random(capacity - count + 1);
@@ -187,6 +197,12 @@ class ExtentModel {
             }
             store_.Replay(past_, count, crash);
             ASSERT_NO_FATAL_FAILURE(OpenOrRepair());
+            // The repair may be cut short as well.
+            if (const RecordingStore::History repair = store_.history; !repair.events.empty()) {
+                disk_.extent.reset();
+                store_.Replay(repair, Random(repair.events.size()), crash);
+                ASSERT_NO_FATAL_FAILURE(OpenOrRepair());
+            }
             Compare(disk_.ReadAll(), 0, now_.size(), epochs_[epoch].possible);
             ASSERT_EQ(disk_.Close(), DISKLIB_SUCCESS);
         }
@@ -225,13 +241,35 @@ class ExtentModel {
         ASSERT_EQ(error, DISKLIB_SUCCESS);
     }
 
-    void Sync() {
-        ASSERT_EQ(DiskExtent_Sync(disk_.extent.get()), DISKLIB_SUCCESS);
-        epochs_.push_back({store_.history.events.size(), now_});
+    DiskLibError Sync() {
+        const DiskLibError error = DiskExtent_Sync(disk_.extent.get());
+        NoteAnswer(error);
+        if (!DiskLib_Failed(error)) {
+            epochs_.push_back({store_.history.events.size(), now_});
+        }
+        return error;
+    }
+
+    bool HasFailedSyncSince(size_t event) const {
+        const auto& events = store_.history.events;
+        return std::any_of(events.begin() + event, events.end(), [](const auto& recorded) {
+            return recorded.kind == RecordingStore::Event::FailedSync;
+        });
+    }
+
+    // Of a sync or a close, which tells of all syncs that have failed since the last one. What
+    // isn't on the disk then stays in doubt until it is written again, and so does what was being
+    // written.
+    void NoteAnswer(DiskLibError error) {
+        EXPECT_TRUE(DiskLib_Failed(error) || !HasFailedSyncSince(numToldEvents_));
+        numToldEvents_ = store_.history.events.size();
+        for (size_t i = 0; i < now_.size() && DiskLib_Failed(error); i++) {
+            now_[i].insert(epochs_.back().possible[i].begin(), epochs_.back().possible[i].end());
+        }
     }
 
     void Reopen() {
-        ASSERT_EQ(disk_.Close(), DISKLIB_SUCCESS);
+        NoteAnswer(disk_.Close());
         OpenOrRepair();
     }
 
@@ -242,6 +280,7 @@ class ExtentModel {
             uint64_t sector;
             uint64_t count;
             Stamp stamp;
+            size_t firstEvent;
             ExtentUnderTest::Request request;
         };
         std::list<Write> writes;
@@ -256,7 +295,8 @@ class ExtentModel {
                 }
             }
             count = std::min(count, now_.size() - sector);
-            Write& write = writes.emplace_back(sector, count, Random(6) == 0 ? 0 : ++lastStamp_);
+            Write& write = writes.emplace_back(sector, count, Random(6) == 0 ? 0 : ++lastStamp_,
+                                               store_.history.events.size());
             for (uint64_t i = sector; i < sector + count; i++) {
                 now_[i].insert(write.stamp);
                 epochs_.back().possible[i].insert(write.stamp);
@@ -266,17 +306,19 @@ class ExtentModel {
         }
         do {
             const size_t ended = writes.remove_if([this](const Write& write) {
-                if (write.request.IsDone() && !DiskLib_Failed(write.request.counter.result)) {
-                    std::fill_n(now_.begin() + write.sector, write.count, std::set{write.stamp});
-                } else if (write.request.IsDone()) {
-                    EXPECT_TRUE(store_.HasFailed())
-                        << DiskLib_Err2String(write.request.counter.result);
+                if (!write.request.IsDone()) {
+                    return false;
                 }
-                return write.request.IsDone();
+                const DiskLibError error = write.request.counter.result;
+                EXPECT_TRUE(!DiskLib_Failed(error) || store_.HasFailed())
+                    << DiskLib_Err2String(error);
+                if (!DiskLib_Failed(error) && !HasFailedSyncSince(write.firstEvent)) {
+                    std::fill_n(now_.begin() + write.sector, write.count, std::set{write.stamp});
+                }
+                return true;
             });
-            if (ended != 0 && !writes.empty() && Random(3) == 0 &&
-                DiskExtent_Sync(disk_.extent.get()) == DISKLIB_SUCCESS) {
-                epochs_.push_back({store_.history.events.size(), now_});
+            if (ended != 0 && !writes.empty() && Random(3) == 0) {
+                static_cast<void>(Sync());
             }
         } while (store_.CompleteOne());
         ASSERT_TRUE(writes.empty());
@@ -289,5 +331,6 @@ class ExtentModel {
     std::vector<Epoch> epochs_;
     std::set<uint64_t> written_;
     Stamp lastStamp_ = kParentStamp;
+    size_t numToldEvents_ = 0;
     RecordingStore::History past_;
 };

@@ -280,7 +280,7 @@ void LogLeftover(const char* caller, const std::string& path) {
 }
 
 ChangeTrackerError ChangeTrackerCloneFD(uint64_t capacity, const std::string& newDiskPath,
-                                        const FileIODescriptor& source,
+                                        const FileIODescriptor& source, CleanCheck check,
                                         std::unique_ptr<ChangeTracker>* clone) {
     const std::string path = ChangeTracker_GetFileName(newDiskPath);
     if (!FileIO_IsValid(source) || File_IsSameFile(source.fileName, path)) {
@@ -294,7 +294,7 @@ ChangeTrackerError ChangeTrackerCloneFD(uint64_t capacity, const std::string& ne
         return error;
     }
     error = FileIO_Close(&copy) == FIO_SUCCESS
-                ? ChangeTrackerOpen(path, newDiskPath, false, CleanCheck::No, capacity, clone)
+                ? ChangeTrackerOpen(path, newDiskPath, false, check, capacity, clone)
                 : CHANGETRACK_IO;
     if (error != CHANGETRACK_OK) {
         File_UnlinkNoFollow(path);
@@ -637,9 +637,9 @@ ChangeTrackerError ChangeTracker_Clone(ChangeTracker* source, const std::string&
         return ChangeTracker_Init(newDiskPath, source->header.capacity, 0, clone);
     }
     const ChangeTrackerError error = ChangeTrackerFlush(source, Closing::No);
-    return error != CHANGETRACK_OK
-               ? error
-               : ChangeTrackerCloneFD(source->header.capacity, newDiskPath, source->file, clone);
+    return error != CHANGETRACK_OK ? error
+                                   : ChangeTrackerCloneFD(source->header.capacity, newDiskPath,
+                                                          source->file, CleanCheck::No, clone);
 }
 
 ChangeTrackerError ChangeTracker_CloneFile(const std::string& sourcePath, uint64_t capacity,
@@ -651,7 +651,7 @@ ChangeTrackerError ChangeTracker_CloneFile(const std::string& sourcePath, uint64
         Log("DISKLIB-CTK   : %s: Failed to open source CTK file %s.\n", __func__,
             sourcePath.c_str());
     }
-    return ChangeTrackerCloneFD(capacity, newDiskPath, source, clone);
+    return ChangeTrackerCloneFD(capacity, newDiskPath, source, CleanCheck::Yes, clone);
 }
 
 ChangeTrackerError ChangeTracker_StartCombine(const ChangeTracker* live,

@@ -143,7 +143,8 @@ ChangeTrackerError ChangeTracker_Rename(ChangeTracker* tracker, const std::strin
 // A copy of the history for another disk, on which the source's change ids stay valid.
 ChangeTrackerError ChangeTracker_Clone(ChangeTracker* source, const std::string& newDiskPath,
                                        std::unique_ptr<ChangeTracker>* clone);
-// The same from a file, as far as it has been flushed.
+// The same from a file that nobody has open. One that wasn't closed in order may lack changes, and
+// gives the clone a new history.
 ChangeTrackerError ChangeTracker_CloneFile(const std::string& sourcePath, uint64_t capacity,
                                            const std::string& newDiskPath,
                                            std::unique_ptr<ChangeTracker>* clone);

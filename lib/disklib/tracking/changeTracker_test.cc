@@ -206,6 +206,15 @@ TEST_F(ChangeTrackerTest, TheHistoryGoesAlongWithClonesRenamesAndCombines) {
     EXPECT_EQ(Since(id), (Blocks{1, 2, 4}));
 }
 
+TEST_F(ChangeTrackerTest, AFileWithGapsIsNotClonedAsAWholeHistory) {
+    const ChangeId id = Now();
+    ChangeTracker_RecordWrite(tracker.get(), 128, 1);
+    tracker.reset();  // as a crash would
+    ASSERT_EQ(ChangeTracker_CloneFile(path, kCapacity, directory.Path("clone"), &tracker),
+              CHANGETRACK_OK);
+    EXPECT_EQ(Query(id), CHANGETRACK_INVALIDUUID);
+}
+
 TEST_F(ChangeTrackerTest, AnswersAreShapedAndListed) {
     ChangeTrackerEpoch changes;
     ASSERT_EQ(ChangeTracker_GetChanges(tracker.get(), Now(), &changes), CHANGETRACK_OK);

@@ -98,10 +98,12 @@ class FileJournal {
         std::filesystem::create_directory(directory_);
         std::map<int, std::string> written;
         for (const auto& [name, file] : names) {
-            if (!name.starts_with(directory_ + "/")) {
+            const std::filesystem::path parent = std::filesystem::path(name).parent_path();
+            // Nobody would hold the locks any more, but this process lives on.
+            if (!name.starts_with(directory_ + "/") || parent.extension() == ".lck") {
                 continue;
             }
-            std::filesystem::create_directories(std::filesystem::path(name).parent_path());
+            std::filesystem::create_directories(parent);
             const auto [first, isFirst] = written.emplace(file, name);
             if (isFirst) {
                 std::ofstream(name) << contents[file];

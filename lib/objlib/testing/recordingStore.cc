@@ -77,11 +77,14 @@ struct RecordedObject : ObjLibObject {
     }
 
     static ObjLibError Change(RecordingStore::Event event) {
-        if (store->Fails()) {
-            return ObjLib_MakeErrnoError(store->error_);
+        const bool fails = store->Fails();
+        if (fails && event.kind == RecordingStore::Event::Sync) {
+            event.kind = RecordingStore::Event::FailedSync;
         }
-        store->Record(std::move(event));
-        return OBJLIB_SUCCESS;
+        if (!fails || event.kind == RecordingStore::Event::FailedSync) {
+            store->Record(std::move(event));
+        }
+        return ObjLib_MakeErrnoError(fails ? store->error_ : 0);
     }
 
     std::string name;
@@ -147,17 +150,19 @@ RecordingStore::~RecordingStore() { store = nullptr; }
 void RecordingStore::Forget() { history = {objects, {}}; }
 
 void RecordingStore::Replay(const History& past, size_t count, Crash crash) {
-    std::map<std::string, size_t> lastSync;
-    for (size_t i = 0; i < count; i++) {
-        if (past.events[i].kind == Event::Sync) {
-            lastSync[past.events[i].name] = i;
-        }
+    std::vector<bool> isSafe(count);
+    std::map<std::string, bool> endsInSync;
+    for (size_t i = count; i-- > 0;) {
+        const Event::Kind kind = past.events[i].kind;
+        bool& synced = endsInSync[past.events[i].name];
+        synced = kind == Event::Sync || (kind != Event::FailedSync && synced);
+        isSafe[i] = synced;
     }
     objects = past.start;
     for (size_t i = 0; i < count; i++) {
         const Event& event = past.events[i];
         Bytes* const object = &objects[event.name];
-        if (crash == Crash::Process || i < lastSync[event.name]) {
+        if (crash == Crash::Process || isSafe[i]) {
             Apply(event, object);
         } else if (event.kind == Event::Write) {
             for (size_t done = 0; done < event.data.size(); done += kSectorBytes) {
@@ -173,8 +178,9 @@ void RecordingStore::Replay(const History& past, size_t count, Crash crash) {
     Forget();
 }
 
-void RecordingStore::FailCall(int nth, int error) {
+void RecordingStore::FailCall(int nth, int error, int count) {
     countdown_ = nth;
+    failures_ = nth != 0 ? count : 0;
     error_ = error;
     failed_ = false;
 }
@@ -191,7 +197,9 @@ bool RecordingStore::CompleteOne() {
 }
 
 bool RecordingStore::Fails() {
-    const bool fails = countdown_ > 0 && --countdown_ == 0;
+    countdown_ -= countdown_ > 0 ? 1 : 0;
+    const bool fails = countdown_ == 0 && failures_ > 0;
+    failures_ -= fails ? 1 : 0;
     failed_ |= fails;
     return fails;
 }

@@ -19,7 +19,7 @@ class RecordingStore {
     using Bytes = std::vector<uint8_t>;
 
     struct Event {
-        enum Kind { Write, Truncate, Sync };
+        enum Kind { Write, Truncate, Sync, FailedSync };
 
         Kind kind;
         std::string name;
@@ -29,7 +29,10 @@ class RecordingStore {
 
     enum class Crash {
         Process,  // all that was written stays
-        Power,    // of what wasn't synced, each truncation and each sector stays or not
+        // Of what wasn't synced, each truncation and each sector stays or not. After a sync that
+        // has failed the host forgets that it owes what came before, and later ones don't save
+        // that.
+        Power,
     };
 
     // The objects at the start of a history, and what was done to them since.
@@ -51,9 +54,10 @@ class RecordingStore {
     // Puts the objects into the state after the first `count` events, and begins a new history.
     void Replay(const History& past, size_t count, Crash crash);
 
-    // The nth call from now on that reads, writes, truncates or syncs fails with that errno. A
-    // write that fails has stored its first half, as on a disk that is full. 0 disarms.
-    void FailCall(int nth, int error);
+    // The nth call from now on that reads, writes, truncates or syncs fails with that errno, and so
+    // do those behind it, `count` in all. A write that fails has stored its first half, as on a
+    // disk that is full. 0 disarms.
+    void FailCall(int nth, int error, int count = 1);
     bool HasFailed() const { return failed_; }
 
     // Runs and completes one of the held requests, any one. False when there is none.
@@ -73,6 +77,7 @@ class RecordingStore {
 
     std::vector<std::function<void()>> held_;
     int countdown_ = 0;
+    int failures_ = 0;  // that are left once the countdown has ended
     int error_ = 0;
     bool failed_ = false;
 };

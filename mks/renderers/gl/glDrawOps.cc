@@ -158,8 +158,17 @@ void DrawVertices(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
     if (end > INT32_MAX || vertices.instanceCount > INT32_MAX || mode == kGLNoTopology) {
         return;
     }
-    const GLIndexes indexes = GLIndexes_Find(state, vertices.start, vertices.count);
-    for (GLDrawParts parts(state, mode, vertices.isIndexed ? indexes.count : vertices.count,
+    static uint32_t lastCid = MKS_RENDER_NO_ID;
+    static GLDrawCost cost;
+    if ((dirty->groups | glManager.dirty.groups) != 0 || cid != lastCid) {
+        lastCid = cid;
+        cost = GLDrawCost_Get(state, mode);
+    }
+    GLIndexes indexes = {};
+    if (vertices.isIndexed) {
+        indexes = GLIndexes_Find(state, vertices.start, vertices.count);
+    }
+    for (GLDrawParts parts(state, cost, mode, vertices.isIndexed ? indexes.count : vertices.count,
                            vertices.instanceCount, vertices.isIndexed ? &indexes : nullptr);
          parts.Next();) {
         const GLDrawPart& part = parts.Get();

@@ -36,14 +36,15 @@ constexpr milliseconds kTurn(50);
 // can wait, so that it always has some. With loops in their shader, a few thousand may wait.
 constexpr uint64_t kMostPixels = uint64_t{1} << 33;
 constexpr uint64_t kMostLoopedPixels = 1 << 12;
-// A guest that had its loops ended has less time for the next ones.
+// A guest that had its loops ended has less time for the next ones, for a minute.
 constexpr uint32_t kLessTime = 10;
+constexpr std::chrono::seconds kWithLessTime(60);
 
 struct Drawn {
-    uint64_t pixels = 0;        // that may not have been filled yet
-    uint64_t loopedPixels = 0;  // of shaders with loops
-    uint64_t fence = 0;         // behind the pixels before these
-    bool wasStopped = false;
+    uint64_t pixels = 0;                             // that may not have been filled yet
+    uint64_t loopedPixels = 0;                       // of shaders with loops
+    uint64_t fence = 0;                              // behind the pixels before these
+    std::chrono::steady_clock::time_point lastStop;  // or the beginning
     // Tells shaders to end.
     GLuint stopBuffer = 0;
     GLuint stopTexture = 0;
@@ -140,6 +141,15 @@ uint32_t GetMostVertices(const Shim3DDrawState& state) {
                : kMostWithProcessor;
 }
 
+// How many plain pixels one takes the time of. Few shaders are so long that it matters: those of a
+// usual length count as plain, as each wait has its price, too.
+uint64_t GetWeight(const GLShaderVMGIStage& stage) {
+    constexpr uint64_t kSampleBytes = 1400;  // that take as long
+    constexpr uint64_t kUsualBytes = 4096;
+    const uint64_t length = (stage.body.size() + stage.numSamples * kSampleBytes) / kUsualBytes;
+    return std::max<uint64_t>(length * length, 1);
+}
+
 uint64_t GetPixels(const Shim3DDrawState& state, GLenum mode) {
     uint64_t most = 0;
     const auto add = [&](Shim3DView* target) {
@@ -164,6 +174,9 @@ uint64_t GetPixels(const Shim3DDrawState& state, GLenum mode) {
     std::ranges::for_each(state.renderTargetViews, add);
     if (most == 0) {
         add(state.depthStencilView);
+    }
+    if (const GLShaderObject* const pixel = GetShader(state, VMGI_PROGRAM_PIXEL)) {
+        most *= GetWeight(pixel->stage);
     }
     const GLShaderObject* const geometry = GetShader(state, VMGI_PROGRAM_GEOMETRY);
     // Out of n vertices come n - 2 triangles.
@@ -192,11 +205,13 @@ void SetStop(uint32_t value) {
 // Until it has filled everything, or left the loops.
 void WaitForLoops() {
     WaitForPixels();
-    const auto longest = drawn.wasStopped ? glLongestLoops / kLessTime : glLongestLoops;
+    const auto now = std::chrono::steady_clock::now();
+    const bool hasLess = now - drawn.lastStop < kWithLessTime;
+    const auto longest = hasLess ? glLongestLoops / kLessTime : glLongestLoops;
     const GLenum result = _vmglClientWaitSync(reinterpret_cast<GLsync>(drawn.fence),
                                               GL_SYNC_FLUSH_COMMANDS_BIT, longest.count());
-    drawn.wasStopped = result == GL_TIMEOUT_EXPIRED;
-    if (drawn.wasStopped) {
+    if (result == GL_TIMEOUT_EXPIRED) {
+        drawn.lastStop = now;
         static uint32_t counter = 0;
         LogThrottled(&counter, "GLDraw: A pixel shader takes too long, and is ended.\n");
         SetStop(1);
@@ -209,6 +224,12 @@ void WaitForLoops() {
 }  // namespace
 
 std::chrono::nanoseconds glLongestLoops = std::chrono::seconds(10);
+
+GLDrawCost GLDrawCost_Get(const Shim3DDrawState& state, GLenum mode) {
+    return {.mostVertices = GetMostVertices(state),
+            .pixels = glManager.drawsWithProcessor ? GetPixels(state, mode) : 0,
+            .hasPixelLoops = HasPixelLoops(state)};
+}
 
 // ---- Indexes ----------------------------------------------------------------------------------
 
@@ -261,16 +282,15 @@ bool GLDrawParts_BindFan(const GLDrawPart& part, uint32_t startVertex, const GLI
 
 // ---- Parts ------------------------------------------------------------------------------------
 
-GLDrawParts::GLDrawParts(const Shim3DDrawState& state, GLenum mode, uint32_t vertexCount,
-                         uint32_t instanceCount, const GLIndexes* indexes)
+GLDrawParts::GLDrawParts(const Shim3DDrawState& state, const GLDrawCost& cost, GLenum mode,
+                         uint32_t vertexCount, uint32_t instanceCount, const GLIndexes* indexes)
     : state_(state),
       mode_(mode),
       vertexCount_(GetPattern(mode).step == 0 ? std::min(vertexCount, kMostUncut) : vertexCount),
       instanceCount_(instanceCount),
       indexes_(indexes),
-      pixels_(glManager.drawsWithProcessor ? GetPixels(state, mode) : 0),
-      hasPixelLoops_(HasPixelLoops(state)),
-      most_(GetMostVertices(state)) {}
+      cost_(cost),
+      most_(cost.mostVertices) {}
 
 // The part begins where the draw can be cut, and ends so.
 void GLDrawParts::ChooseVertices(uint32_t most) {
@@ -298,8 +318,9 @@ void GLDrawParts::ChooseVertices(uint32_t most) {
 void GLDrawParts::Choose() {
     const uint32_t perPrimitive = GetPattern(mode_).verticesPerPrimitive;
     uint64_t most = most_;
-    if (pixels_ != 0) {
-        most = std::min(most, std::max<uint64_t>(kMostPixels / pixels_, 1) * perPrimitive);
+    if (static_cast<double>(vertexCount_) * instanceCount_ * static_cast<double>(cost_.pixels) >
+        static_cast<double>(kMostPixels)) {
+        most = std::min(most, std::max<uint64_t>(kMostPixels / cost_.pixels, 1) * perPrimitive);
     }
     part_.instanceCount = std::min(instanceCount_ - part_.firstInstance, 1U);
     ChooseVertices(static_cast<uint32_t>(most));
@@ -323,8 +344,8 @@ void GLDrawParts::Advance() {
     const uint64_t primitives =
         uint64_t{part_.vertexCount} * part_.instanceCount / GetPattern(mode_).verticesPerPrimitive +
         1;
-    drawn.pixels += primitives * pixels_;
-    drawn.loopedPixels += hasPixelLoops_ ? primitives * pixels_ : 0;
+    drawn.pixels += primitives * cost_.pixels;
+    drawn.loopedPixels += cost_.hasPixelLoops ? primitives * cost_.pixels : 0;
     if (drawn.loopedPixels >= kMostLoopedPixels) {
         WaitForLoops();
     } else if (drawn.pixels >= kMostPixels) {
@@ -360,8 +381,10 @@ bool GLDrawParts::Next() {
                      .firstPrimitive = progress->primitive};
             progress->isUnfinished = false;
         }
-        begin_ = partBegin_ = Clock::now();
         Choose();
+        if (!IsLast()) {
+            begin_ = partBegin_ = Clock::now();
+        }
         return true;
     }
     Advance();

@@ -37,15 +37,23 @@ struct GLDrawPart {
     uint32_t firstPrimitive;  // of each instance
 };
 
-//     for (GLDrawParts parts(state, mode, count, instances, indexes); parts.Next();) {
+// What a draw may cost. It stays the same while the context and its state do.
+struct GLDrawCost {
+    uint32_t mostVertices = 0;  // of a part, to begin with
+    uint64_t pixels = 0;        // that a primitive may fill
+    bool hasPixelLoops = false;
+};
+GLDrawCost GLDrawCost_Get(const Shim3DDrawState& state, GLenum mode);
+
+//     for (GLDrawParts parts(state, cost, mode, count, instances, indexes); parts.Next();) {
 //         const GLDrawPart& part = parts.Get();
 //
 // An empty draw has one part, too.
 class GLDrawParts {
   public:
     // `indexes` is null for a draw without.
-    GLDrawParts(const Shim3DDrawState& state, GLenum mode, uint32_t vertexCount,
-                uint32_t instanceCount, const GLIndexes* indexes);
+    GLDrawParts(const Shim3DDrawState& state, const GLDrawCost& cost, GLenum mode,
+                uint32_t vertexCount, uint32_t instanceCount, const GLIndexes* indexes);
     bool Next();
     const GLDrawPart& Get() const { return part_; }
 
@@ -56,14 +64,17 @@ class GLDrawParts {
     void ChooseVertices(uint32_t most);
     void Advance();
     void Adapt(Clock::time_point now);
+    bool IsLast() const {
+        return nextVertex_ >= vertexCount_ &&
+               part_.instanceCount >= instanceCount_ - part_.firstInstance;
+    }
 
     const Shim3DDrawState& state_;
     const GLenum mode_;
     const uint32_t vertexCount_;
     const uint32_t instanceCount_;
     const GLIndexes* const indexes_;
-    const uint64_t pixels_;  // that a primitive may fill
-    const bool hasPixelLoops_;
+    const GLDrawCost& cost_;
 
     GLDrawPart part_ = {};
     uint32_t nextVertex_ = 0;  // behind the part

@@ -129,15 +129,7 @@ TEST_P(GLWindowLossTest, MachinesOutliveTheServer) {
         screen.Settings() + GetParam().settings);
     ASSERT_TRUE(machine.Start(GetParam().options));
     ASSERT_TRUE(machine.Expect("No drive can boot"));
-    const auto waitFor = [&](const std::string& text, size_t from = 0) {
-        for (int i = 0; i < 200 && machine.Log().find(text, from) == std::string::npos; i++) {
-            usleep(100'000);
-        }
-        const size_t place = machine.Log().find(text, from);
-        EXPECT_NE(place, std::string::npos) << machine.Log();
-        return place;
-    };
-    waitFor(std::string("MKS-RenderMain: Started ") + GetParam().renderer);
+    machine.AwaitLog(std::string("MKS-RenderMain: Started ") + GetParam().renderer);
     ExpectWindow(machine);
     const std::unique_ptr<RfbClient> viewer = screen.Watch();
     ASSERT_TRUE(viewer->WaitFor([&] { return std::ranges::count(viewer->pixels, kGrey) > 100; }));
@@ -146,15 +138,15 @@ TEST_P(GLWindowLossTest, MachinesOutliveTheServer) {
         return another->WaitFor([&] { return another->pixels == viewer->pixels; });
     };
     server.Kill();
-    const size_t loss = waitFor("MKS-RenderMain: LostRenderer");
-    waitFor(std::string("MKS-RenderMain: Started ") + GetParam().substitute, loss);
+    const size_t loss = machine.AwaitLog("MKS-RenderMain: LostRenderer").value_or(0);
+    machine.AwaitLog(std::string("MKS-RenderMain: Started ") + GetParam().substitute, loss);
     EXPECT_TRUE(showsTheSame());
     // The server comes back, and windows with it.
     const Xvfb next("1024x768x24", server.Name());
     ASSERT_EQ(next.Name(), server.Name());
     ExpectWindow(machine);
     if (GetParam().renderer != std::string("GLBasic")) {
-        waitFor("MKS-RenderMain: Started GLRenderer", loss);
+        machine.AwaitLog("MKS-RenderMain: Started GLRenderer", loss);
         EXPECT_TRUE(showsTheSame());
     }
     EXPECT_EQ(machine.Log().find("lost capabilities"), std::string::npos) << machine.Log();

@@ -732,6 +732,7 @@ std::string Translation::Condition(const VMGIInstruction& instruction) {
 // ---- Textures ---------------------------------------------------------------------------------
 
 std::string Translation::Sample(const VMGIInstruction& instruction, const TextureOp& op) {
+    stage_.numSamples++;
     const std::optional<GLSLSampler> wanted = GetSampler(instruction);
     if (!wanted) {
         return "vec4(0.0)";

@@ -165,6 +165,7 @@ struct GLShaderVMGIStage {
 
     uint32_t clipDistanceMask = 0;  // of the distances that it writes
     bool hasLoops = false;
+    uint32_t numSamples = 0;  // instructions that read textures
     bool usesPrimitiveId = false;
     bool writesDepth = false;
     bool writesCoverage = false;

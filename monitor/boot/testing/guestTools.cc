@@ -5,6 +5,7 @@
 //     guestTools rpc COMMAND               sends a command, prints the answer, fails if that does
 //     guestTools info                      tells the machine about the guest
 //     guestTools noise COUNT SEED          random steps and messages on every channel
+//     guestTools flood SECONDS COMMAND...  sends these commands over and over, as fast as it can
 //     guestTools vmci                      asks the machine for its context by a datagram
 //     guestTools vmciNoise COUNT SEED      random datagrams, and queues with random indexes
 //     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
@@ -626,6 +627,22 @@ int MakeNoise(int count, uint32_t seed) {
     return 0;
 }
 
+int Flood(int seconds, const std::vector<std::string>& commands) {
+    Channel channel("RPCI");
+    std::optional<std::string> answer;
+    size_t count = 0;
+    for (const time_t end = time(nullptr) + seconds; time(nullptr) < end; ++count) {
+        if (!channel.IsOpen() && !channel.Open()) {
+            return 1;
+        }
+        if (!channel.Send(commands[count % commands.size()]) || !channel.Receive(&answer)) {
+            channel.Close();
+        }
+    }
+    printf("%zu commands\n", count);
+    return 0;
+}
+
 // ---- VMCI --------------------------------------------------------------------------------------
 
 template <typename Port>
@@ -775,6 +792,9 @@ int main(int argc, char** argv) {
     }
     if (mode == "noise" && argc > 3) {
         return MakeNoise(atoi(argv[2]), static_cast<uint32_t>(atoi(argv[3])));
+    }
+    if (mode == "flood" && argc > 3) {
+        return Flood(atoi(argv[2]), {arguments.begin() + 2, arguments.end()});
     }
     if (mode == "hgfs" && argc > 5) {
         return UseHgfs(arguments);

@@ -209,6 +209,22 @@ int RealMachine::Wait() {
 
 std::string RealMachine::Log() const { return ReadWhole(Path("zorvan.log")); }
 
+std::optional<size_t> RealMachine::AwaitLog(const std::string& text, size_t from) const {
+    constexpr useconds_t kPauseUs = 10'000;
+    size_t place = std::string::npos;
+    const bool isThere = RepeatUntil([&] {
+        usleep(kPauseUs);
+        const std::string log = Log();
+        place = from <= log.size() ? log.find(text, from) : std::string::npos;
+        return place != std::string::npos;
+    });
+    if (!isThere) {
+        Fail("the log lacks \"" + text + "\"");
+        return std::nullopt;
+    }
+    return place;
+}
+
 void RealMachine::AcceptConsole() {
     if (IsReadable(listener_.Get(), 0)) {
         console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));

@@ -46,6 +46,9 @@ class RealMachine {
     // The process's exit status, or its signal below 0.
     int Wait();
     std::string Log() const;
+    // Waits until the process has logged a text behind `from`, and returns its place. Fails the
+    // test when it doesn't come.
+    std::optional<size_t> AwaitLog(const std::string& text, size_t from = 0) const;
 
     // Has the example's client carry out an operation ("Serial.SetStartConnected ..."), or print
     // the fields of a module. Returns what it prints.

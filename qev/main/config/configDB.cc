@@ -14,6 +14,7 @@
 #include "lib/dict/formattedName.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -145,9 +146,27 @@ int SettingLogLevel() {
     return ConfigDBGetState().settingLogLevel;
 }
 
+// A guest can change some settings as often as it likes: it must not push all else out of the log.
+bool MayLogSetting() {
+    constexpr uint64_t kFree = 1'000;
+    constexpr uint64_t kNSForOne = 1'000'000'000;
+    static const uint64_t startNS = Hostinfo_MonotonicTimeNS();
+    static uint64_t logged = 0;
+    static bool leavesOut = false;
+    const ExclLockScope lock(ConfigDBLock());
+    const bool may = logged < kFree + (Hostinfo_MonotonicTimeNS() - startNS) / kNSForOne;
+    logged += may ? 1 : 0;
+    if (!may && !std::exchange(leavesOut, true)) {
+        Log("ConfigDB: Settings change too often for the log, which gets one a second.\n");
+    }
+    return may;
+}
+
 void LogRemoval(const std::string& key, bool isPrefix) {
-    Log_Level(SettingLogLevel(), "ConfigDB: Unsetting %s\"%s\"\n",
-              isPrefix ? "all entries with prefix " : "", key.c_str());
+    if (MayLogSetting()) {
+        Log_Level(SettingLogLevel(), "ConfigDB: Unsetting %s\"%s\"\n",
+                  isPrefix ? "all entries with prefix " : "", key.c_str());
+    }
     ConfigDBFT_MarkStale();
 }
 
@@ -444,7 +463,9 @@ int ConfigDB_CompareConfigVersion(int32_t version) {
 
 // --- Changes ---
 
-void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value) {
+namespace {
+
+void LogSetting(const DictionaryName& key, const DictionaryValue& value) {
     const int level = SettingLogLevel();
     const std::string name(key.text);
     if (ConfigDB_IsEncrypted() || Dictionary_IsSecretName(key.text)) {
@@ -474,6 +495,14 @@ void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value)
             default:
                 Log_Level(level, "ConfigDB: Setting %s = <unknown parameter type>\n", name.c_str());
         }
+    }
+}
+
+}  // namespace
+
+void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value) {
+    if (MayLogSetting()) {
+        LogSetting(key, value);
     }
     ConfigDBFT_MarkStale();
 }

@@ -33,6 +33,7 @@ constexpr uint32_t kVersion = 1;
 constexpr int64_t kFileHeaderSize = 8;
 constexpr size_t kNameSize = 8;
 constexpr int64_t kHeaderSize = 12;
+constexpr int64_t kPageSize = 4096;
 constexpr size_t kDefaultImageSize = 8664;
 
 constexpr std::string_view kFree{"\0FREESPC", kNameSize};
@@ -47,6 +48,9 @@ struct Entry {
     uint32_t length = 0;
 
     int64_t End() const { return offset + kHeaderSize + length; }
+    bool LiesInOnePage() const {
+        return length == 0 || (offset + kHeaderSize) / kPageSize == (End() - 1) / kPageSize;
+    }
 };
 
 struct FreeSpace {
@@ -347,6 +351,9 @@ Result NvramManager::WriteThenName(int64_t offset, std::span<const uint8_t> byte
                                    const Entry& entry, std::string_view name) {
     Result result = WriteAt(offset, bytes);
     if (result == OBJLIB_SUCCESS) {
+        result = Sync();  // or a power cut could leave the name without the data
+    }
+    if (result == OBJLIB_SUCCESS) {
         result = WriteHeader(entry.offset, name, entry.length);
     }
     return result == OBJLIB_SUCCESS ? Sync() : result;
@@ -400,9 +407,13 @@ Result NvramManager::Write(std::string_view name, std::span<const uint8_t> data)
         return result;
     }
     const auto known = entries.find(name);
-    if (known != entries.end() && known->second.length == data.size()) {
-        result = WriteAt(known->second.offset + kHeaderSize, data);
-        return result == OBJLIB_SUCCESS ? Sync() : result;
+    const bool keepsLength = known != entries.end() && known->second.length == data.size();
+    const auto writeInPlace = [&] {
+        const Result written = WriteAt(known->second.offset + kHeaderSize, data);
+        return written == OBJLIB_SUCCESS ? Sync() : written;
+    };
+    if (keepsLength && known->second.LiesInOnePage()) {
+        return writeInPlace();
     }
 
     // The smallest space that the entry fills, or leaves room in for a header.
@@ -419,7 +430,8 @@ Result NvramManager::Write(std::string_view name, std::span<const uint8_t> data)
                       static_cast<uint32_t>(length)};
     result = place == freeSpaces.end() ? Append(name, data) : WriteInto(place, name, data);
     if (result != OBJLIB_SUCCESS) {
-        return result;
+        // A full disk has no room for a second copy.
+        return keepsLength && FlushPending() == OBJLIB_SUCCESS ? writeInPlace() : result;
     }
     if (known == entries.end()) {
         entries.emplace(name, entry);

@@ -13,9 +13,10 @@
 //     8       4       length of the data
 //     12              data
 //
-// An entry that changes its length moves: its new copy gets its name when the data is complete, and
-// only then the old copy becomes unused. Of two copies that a dead process has left the first
-// counts. An entry of unchanged length is written in place.
+// An entry that changes moves: its new copy gets its name when the data is complete, and only then
+// the old copy becomes unused. Of two copies that a dead process has left the first counts. An
+// entry of unchanged length is written in place if it lies in one page, which the host stores as a
+// whole.
 //
 // Names have up to 8 bytes; what is longer is cut. A manager has no lock: one thread at a time uses
 // it.

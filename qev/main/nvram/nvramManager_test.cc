@@ -270,6 +270,52 @@ TEST_F(NvramTest, NeverLosesAnEntryToAFailure) {
     }
 }
 
+std::shared_ptr<const CryptoKey> MachineKey() {
+    static const std::shared_ptr<const CryptoKey> key = [] {
+        const CryptoCipher* cipher = nullptr;
+        std::unique_ptr<CryptoKey> created;
+        EXPECT_EQ(CryptoCipher_FromString("AES-128", &cipher), CryptoError::Success);
+        EXPECT_EQ(CryptoKey_Generate(cipher, &created), CryptoError::Success);
+        return created;
+    }();
+    return key;
+}
+
+// The memory of a TPM has many pages, and the keys of the guest's disks.
+TEST_F(NvramTest, OutlivesAPowerCut) {
+    constexpr uint32_t kDraws = 5;
+    const std::string kOld(10'000, 'o');
+    for (const NvramGetKeyFn getKey : {NvramGetKeyFn(nullptr), NvramGetKeyFn(MachineKey)}) {
+        for (const size_t length : {10, 6000, 10'000, 30'000}) {
+            const std::string data(length, 'n');
+            manager_.reset();
+            std::filesystem::remove(path_);
+            ASSERT_EQ(Open(NvramMode::Persistent, getKey), OBJLIB_SUCCESS);
+            ASSERT_EQ(Write("A", "aaa"), OBJLIB_SUCCESS);
+            ASSERT_EQ(Write("B", kOld), OBJLIB_SUCCESS);
+            ASSERT_EQ(Write("C", "ccc"), OBJLIB_SUCCESS);
+            FileJournal journal(directory_.Path());
+            ASSERT_EQ(Write("B", data), OBJLIB_SUCCESS);
+            ASSERT_EQ(Write("A", "new"), OBJLIB_SUCCESS);
+            manager_.reset();
+            const std::vector<size_t> cuts = journal.Stop();
+            for (const size_t cut : cuts) {
+                for (uint32_t seed = 0; seed < kDraws; seed++) {
+                    SCOPED_TRACE(testing::Message() << (getKey == MachineKey) << ": " << length
+                                                    << " bytes, cut at " << cut);
+                    journal.CutPower(cut, seed);
+                    ASSERT_EQ(Open(NvramMode::Persistent, getKey), OBJLIB_SUCCESS);
+                    const std::string b = Read("B");
+                    ASSERT_TRUE(b == data || (b == kOld && cut != cuts.back())) << b.size();
+                    ASSERT_TRUE(Read("A") == "new" || (Read("A") == "aaa" && cut != cuts.back()));
+                    ASSERT_EQ(Read("C"), "ccc");
+                    manager_.reset();
+                }
+            }
+        }
+    }
+}
+
 TEST_F(NvramTest, NeverLeavesHalfOfANewFile) {
     ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     const std::string whole = Load(path_);
@@ -300,17 +346,6 @@ TEST_F(NvramTest, OnlyReadsWhenNonPersistent) {
     EXPECT_EQ(Write("A", "xyz"), OBJLIB_SUCCESS);
     EXPECT_FALSE(Nvrammgr_IsClosed(manager_.get()));
     EXPECT_EQ(Layout(), "A:3");
-}
-
-std::shared_ptr<const CryptoKey> MachineKey() {
-    static const std::shared_ptr<const CryptoKey> key = [] {
-        const CryptoCipher* cipher = nullptr;
-        std::unique_ptr<CryptoKey> created;
-        EXPECT_EQ(CryptoCipher_FromString("AES-128", &cipher), CryptoError::Success);
-        EXPECT_EQ(CryptoKey_Generate(cipher, &created), CryptoError::Success);
-        return created;
-    }();
-    return key;
 }
 
 TEST_F(NvramTest, KeepsTheFileOfAnEncryptedMachineEncrypted) {

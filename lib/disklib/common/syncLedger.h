@@ -1,0 +1,60 @@
+// What the host owes an extent's file.
+//
+// A host that can't write something tells one sync of it and then forgets it, so that the next sync
+// succeeds without having saved it. Two things follow:
+// - A sync of the extent's own accord may take the news from the caller of DiskExtent_Sync, who
+// gets
+//   them with the next one.
+// - Metadata that was written before the failure is written again. Else data that the guest repeats
+//   would go where nothing leads to after a power cut.
+//
+// The chain's lock guards a ledger, and is held by all callers but that of SyncForCaller.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <set>
+
+#include "lib/disklib/common/extentFile.h"
+
+class SyncLedger {
+  public:
+    // That block of metadata has been written. The numbers are the format's own.
+    void Wrote(uint32_t block) { unsynced_[block] = numBegun_; }
+
+    // A sync that runs beside one that fails counts as failed.
+    [[nodiscard]] DiskLibError Sync(FileExtent* extent);
+    // For DiskExtent_Sync. `flush` is called with the lock held, to write what isn't in the file.
+    [[nodiscard]] DiskLibError SyncForCaller(FileExtent* extent,
+                                             DiskLibError (*flush)(FileExtent*));
+    // A failure that the extent's caller hasn't been told of. It counts as told afterwards.
+    DiskLibError TakeNews();
+
+    uint64_t NumFailures() const { return numFailures_; }
+    // SUCCESS, or a failure since there were that many.
+    DiskLibError FailureSince(uint64_t numFailures) const {
+        return numFailures_ != numFailures ? lastFailure_ : DISKLIB_SUCCESS;
+    }
+
+    // Whether there is something to restore; and doing it, block by block.
+    bool IsInDoubt() const { return isLengthInDoubt_; }
+    [[nodiscard]] DiskLibError Restore(FileExtent* extent,
+                                       const std::function<DiskLibError(uint32_t block)>& rewrite);
+
+  private:
+    struct Ticket {
+        uint64_t number;
+        uint64_t numFailures;
+    };
+    Ticket Begin() { return {++numBegun_, numFailures_}; }
+    DiskLibError End(const Ticket& ticket, DiskLibError result);
+
+    std::map<uint32_t, uint64_t> unsynced_;  // by block, the last sync that had begun before
+    std::set<uint32_t> doubtful_;
+    bool isLengthInDoubt_ = false;
+    uint64_t numBegun_ = 0;
+    uint64_t numFailures_ = 0;
+    uint64_t numTold_ = 0;
+    DiskLibError lastFailure_ = DISKLIB_SUCCESS;
+};
