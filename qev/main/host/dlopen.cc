@@ -28,8 +28,9 @@ DlopenFn SystemDlopen() {
 // where the linker finds libraries by their names are known to be root's by their place; what is
 // below them counts as long as nobody else may write there.
 bool IsRoots(const struct stat& status, const std::string& path) {
-    return status.st_uid == 0 || (path.starts_with("/usr/lib/") && Id_IsUnknownOwner(status.st_uid) &&
-                                  (status.st_mode & (S_IWGRP | S_IWOTH)) == 0);
+    return status.st_uid == 0 ||
+           (path.starts_with("/usr/lib/") && Id_IsUnknownOwner(status.st_uid) &&
+            (status.st_mode & (S_IWGRP | S_IWOTH)) == 0);
 }
 
 bool BelongsToRoot(const std::string& path) {
