@@ -125,7 +125,7 @@ struct DiskHandle : Device {
     const SnapshotWorkItem* consolidation = nullptr;
     DiskLibError consolidationError = DISKLIB_SUCCESS;
     DiskLibError openError = DISKLIB_SUCCESS;  // of the last opening that has failed
-    uint64_t capacity = 0;  // in logical sectors
+    uint64_t capacity = 0;                     // in logical sectors
     uint32_t logicalSectorSize = 0;
     uint32_t physicalSectorSize = 0;
     uint8_t logicalToDiskLibSectorShift = 0;

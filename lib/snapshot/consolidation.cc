@@ -188,9 +188,8 @@ SnapshotError Snapshot_ConsolidateWorkItemGet(const SnapshotMachine& machine,
     std::vector<SnapshotWorkItem> items;
     SNAPSHOT_TRY(SnapshotOpenForChange(machine, &session));
     SNAPSHOT_TRY(FindItems(session, &items));
-    std::erase_if(items, [&](const SnapshotWorkItem& each) {
-        return skippedNodes.contains(each.node);
-    });
+    std::erase_if(items,
+                  [&](const SnapshotWorkItem& each) { return skippedNodes.contains(each.node); });
     const std::set<std::string> missing = SnapshotListMissingDisks(session);
     const auto found = std::ranges::find_if(items, [&](const SnapshotWorkItem& each) {
         return !missing.contains(SnapshotBaseDiskName(each.links.front()));

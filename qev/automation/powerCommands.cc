@@ -67,9 +67,9 @@ JolError CheckRevert(int64_t uid) {
         Log("%s: Can't revert to snapshot %d: %s.\n", "VMAutomation_InitiatePowerOff",
             static_cast<int>(uid), Snapshot_Err2String(error));
     }
-    return error.Failed() ? Jol_TranslateSnapshotError(error.type,
-                                                       static_cast<uint32_t>(error.libraryError))
-                          : JOL_OK;
+    return error.Failed()
+               ? Jol_TranslateSnapshotError(error.type, static_cast<uint32_t>(error.libraryError))
+               : JOL_OK;
 }
 
 void DisablePowerOffSnapshot() {

@@ -254,7 +254,8 @@ void RemoveSpaceMessage() {
     }
 }
 
-// Without its disks the guest would be lost. It waits for them, paused, while the main loop goes on.
+// Without its disks the guest would be lost. It waits for them, paused, while the main loop goes
+// on.
 void ContinueWithDisks(void*) {
     constexpr int64_t kRetryUs = 1'000'000;
     if (theCurrentVM->runState == VM_RUNNING && Disk_AwaitsSpace()) {
