@@ -325,7 +325,8 @@ size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
     }
     if (length == 0 || !IsTransient(errno)) {
         if (length < 0) {
-            Log("SERIAL: %s: no input: %s\n", name_.c_str(), Err_LastErrnoString());
+            LogThrottled(&failedReads_, "SERIAL: %s: no input: %s\n", name_.c_str(),
+                         Err_LastErrnoString());
         }
         SetWatch(&readWatch_, InputPeer(), false);
         if (earlierPeer_) {

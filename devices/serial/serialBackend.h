@@ -140,6 +140,7 @@ class SerialBackend {
     bool guestHasRead_ = false;
     bool peerHasRead_ = false;
     bool timerActive_ = false;
+    uint32_t failedReads_ = 0;
     uint32_t failedWrites_ = 0;
     std::unique_ptr<RawTerminal> terminal_;
 

@@ -1,5 +1,6 @@
 // What a guest has flushed must outlive a power cut of the host, and so must whatever it hasn't
 // written since.
+#include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/testing/testDisks.h"
 #include "lib/file/testing/failingCalls.h"
 
@@ -63,6 +64,40 @@ TEST_P(PowerCut, KeepsWhatWasFlushed) {
                     !std::equal(&before[at], &before[at] + DISKLIB_SECTOR_SIZE, &after[at]);
                 ASSERT_TRUE(written || same(before)) << "sector " << at / DISKLIB_SECTOR_SIZE;
             }
+        }
+    }
+}
+
+// That of an encrypted disk with many parents has several pages, and half of one opens nothing.
+TEST_F(DiskTest, PowerCutLeavesAWholeDescriptor) {
+    constexpr uint32_t kDraws = 20;
+    diskLibMiscOptions.locking = false;
+    Create("disk.vuvu", DiskLibMonolithicSparse{});
+    const auto set = [&](char c, size_t length) {
+        return DiskLib_DBSet(Open("disk.vuvu", OPEN_NOIO).get(), "note", std::string(length, c));
+    };
+    ASSERT_EQ(set('a', 3500), DISKLIB_SUCCESS);
+    FileJournal journal(directory_.Path());
+    for (const size_t length : {3500, 4000, 10, 3000}) {
+        ASSERT_EQ(set('b', length), DISKLIB_SUCCESS);
+        ASSERT_EQ(set('c', length), DISKLIB_SUCCESS);
+    }
+    const std::vector<size_t> cuts = journal.Stop();
+    for (const size_t cut : cuts) {
+        for (uint32_t seed = 0; seed < kDraws; seed++) {
+            SCOPED_TRACE(testing::Message() << "cut at " << cut << ", draw " << seed);
+            journal.CutPower(cut, seed);
+            std::optional<std::string> note;
+            {
+                const TestDisk disk = Open("disk.vuvu", OPEN_NOIO | OPEN_RDONLY);
+                ASSERT_NE(disk, nullptr);
+                ASSERT_EQ(DiskLib_DBGetStrict(disk.get(), "note", &note), DISKLIB_SUCCESS);
+            }
+            ASSERT_TRUE(note && note->size() >= 10);
+            EXPECT_EQ(note->find_first_not_of(note->front()), note->npos);
+            EXPECT_TRUE(cut != cuts.back() || *note == std::string(3000, 'c'));
+            ASSERT_EQ(set('d', 3600), DISKLIB_SUCCESS);
+            EXPECT_EQ(OpenResult("disk.vuvu"), DISKLIB_SUCCESS);
         }
     }
 }

@@ -389,7 +389,8 @@ mode_t LockDirectoryMode(mode_t surrounding) {
 // meanwhile.
 int CreateLockDirectory(const std::string& directory) {
     const size_t nameAt = directory.rfind('/') + 1;
-    const LocalName name(directory.substr(nameAt));
+    const std::string lastName = directory.substr(nameAt);
+    const LocalName name(lastName);
     // The owner may have no way to his directory, such as one that was copied into root's.
     const Descriptor parent(
         Posix_Open(directory.substr(0, nameAt), O_PATH | O_DIRECTORY | O_CLOEXEC));

@@ -46,7 +46,8 @@ class FileLockTest : public testing::Test {
     }
 
     const TestDirectory directory_;
-    const std::string path_ = directory_.Path("disk");
+    // Longer than strings keep inside themselves.
+    const std::string path_ = directory_.Path("disk-with-a-long-name");
     const std::string locks_ = path_ + ".lck";
     const std::string& host_ = FileLockMachineID();
     const std::string self_ = FileLockProcessSignature(getpid()).value();
@@ -92,7 +93,7 @@ TEST_F(FileLockTest, PathsLeadToTheSameLock) {
     ASSERT_NE(held, nullptr);
     const std::filesystem::path old = std::filesystem::current_path();
     std::filesystem::current_path(directory_.Path());
-    for (const char* path : {"disk", "./disk", "link/disk", "link//link/disk"}) {
+    for (const char* path : {"", "./", "link/", "link//link/"}) {
         EXPECT_EQ(FileLock_Lock(path, FileLockMode::Shared, 0, &error_, nullptr), nullptr) << path;
     }
     std::filesystem::current_path(old);

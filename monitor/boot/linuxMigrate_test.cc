@@ -127,6 +127,39 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     destination.PowerOff();
 }
 
+// Programs in the guest keep their connections, and the tools their clients.
+TEST(LinuxMigrate, TheToolsGoOn) {
+    SKIP_WITHOUT_LINUX();
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    LinuxGuest source(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                      "vmci0.present = TRUE\nmachine.id = here\nmemsize = 256\n");
+    ASSERT_TRUE(source.Start({"-s", "monitor.virtual_exec=software"}) && source.AwaitShell());
+    source.StartTools();
+    source.Run(
+        "(guestTools vsockRpc machine.id.get /tmp/moved; echo done) >/tmp/answers 2>&1 &\n"
+        "until grep here /tmp/answers; do sleep 0.1; done");
+
+    LinuxGuest destination("");
+    CopyConfiguration(source, destination);
+    std::future<std::string> received =
+        AskToReceive(&destination, {"-s", "monitor.virtual_exec=software"});
+    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    EXPECT_THAT(Move(source), HasSubstr("done"));
+    EXPECT_EQ(0, source.Wait());
+    EXPECT_THAT(received.get(), HasSubstr("done"));
+    ASSERT_TRUE(destination.Reconnect());
+    EXPECT_EQ(
+        destination.Run("touch /tmp/moved\n"
+                        "until grep -q done /tmp/answers; do sleep 0.1; done; cat /tmp/answers"),
+        "1 here\n1 here\ndone\n");
+    EXPECT_EQ(destination.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
+    EXPECT_THAT(Ask(destination, "Tools"), HasSubstr("stateChangeSupported: true\n"));
+    EXPECT_THAT(Ask(destination, "PowerState.InitiatePowerOff opType=1"), HasSubstr("done"));
+    EXPECT_EQ(destination.Wait(), 0);
+}
+
 TEST(Migrate, AMachineIsLostWithItsSourceUntilItHasMoved) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();

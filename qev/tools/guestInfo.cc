@@ -227,8 +227,8 @@ bool TakeNicList(std::string_view data, std::string* reply) {
 
 // Clients read all versions but the oldest themselves.
 bool TakeNicXdr(const char*, std::string_view data, std::string* reply) {
-    XdrMessage<GuestMessageVersion> version;
-    if (!version.Read(data, xdr_GuestMessageVersion)) {
+    XdrMessage<int> version;
+    if (!version.Read(data, xdr_int)) {
         return ToolsRefuse(reply, "Invalid backdoor request.");
     }
     if (*version.operator->() == GUEST_MESSAGE_V2) {

@@ -301,32 +301,6 @@ TEST_F(Tools, TheGuestsWindowServerIsPublished) {
 }
 
 // Whatever the guest sends is answered.
-TEST_F(Tools, NoMessageEndsTheProcess) {
-    ASSERT_TRUE(PowerOnModule("Tools"));
-    for (const char* module : {"GuestAppMonitor", "ToolInstall", "ToolsDeployPkg"}) {
-        ASSERT_TRUE(PowerOnModule(module));
-    }
-    EXPECT_GT(commands.size(), 55u);
-    std::minstd_rand random(1);
-    for (const auto& [name, handler] : commands) {
-        for (int i = 0; i < 100; ++i) {
-            std::string arguments(random() % 300, '\0');
-            for (char& byte : arguments) {
-                // Numbers, texts and lengths of XDR as well as anything.
-                const uint32_t kind = random() % 8;
-                byte = static_cast<char>(kind < 3   ? 0
-                                         : kind < 5 ? random() % 4
-                                         : kind < 6 ? ' '
-                                         : kind < 7 ? '0' + random() % 10
-                                                    : random());
-            }
-            Ask(name, arguments);
-        }
-        Settle();
-        sent.clear();
-    }
-}
-
 TEST_F(Tools, GuestInformationIsChecked) {
     ASSERT_TRUE(PowerOnModule("Tools"));
     const std::string nics = "\x11\0\0\0"s + std::string(2'432, '\0');
@@ -363,6 +337,51 @@ TEST_F(Tools, GuestInformationIsChecked) {
                   "ok ");
     }
     EXPECT_EQ(GuestStats_GetFields(Device_Lookup("GuestStats"))->guestStats.size(), 1'024u);
+}
+
+// Every command, in any order and with any arguments, while clients ask for power operations.
+TEST_F(Tools, OutliveAnyGuest) {
+    Configure("isolation.tools.unity.disable = FALSE\n");
+    for (const char* module : {"Tools", "GuestAppMonitor", "ToolInstall", "ToolsDeployPkg"}) {
+        ASSERT_TRUE(PowerOnModule(module));
+    }
+    EXPECT_GT(commands.size(), 55u);
+    std::vector<std::string> names;
+    for (const auto& [name, handler] : commands) {
+        names.push_back(name);
+    }
+    std::minstd_rand random(1);
+    const auto below = [&](size_t limit) { return random() % limit; };
+    const auto makeArguments = [&] {
+        static constexpr const char* kWords[] = {"0",    "1", "-1",        "toolbox", "4294967296",
+                                                 "17=1", "{", "enableDnD", "%s",      "/tmp/"};
+        std::string text;
+        const bool isXdr = below(3) == 0;
+        for (size_t i = below(40); i > 0; --i) {
+            text += isXdr ? std::string(3, '\0') + static_cast<char>(below(5))
+                          : kWords[below(std::size(kWords))] + std::string(below(3), ' ');
+        }
+        return text;
+    };
+    for (int i = 0; i < 5'000; ++i) {
+        const std::string& name = names[below(names.size())];
+        Ask(name, name == "SetGuestInfo" ? " " + std::to_string(below(14)) + " " + makeArguments()
+                                         : makeArguments());
+        if (below(8) == 0 && !sent.empty()) {
+            const Sent message = sent[below(sent.size())];
+            std::erase_if(sent, [&](const Sent& one) { return one.data == message.data; });
+            if (message.done != nullptr) {
+                message.done(message.data, {GUESTRPC_ANSWERED, GUESTRPC_OK, makeArguments()});
+            }
+        }
+        if (below(8) == 0) {
+            virtualUs += 10'000'000;
+            RunTimers();
+            ToolsRunningStatus_RequestStateChange(
+                static_cast<ToolsStateChange>(TOOLS_HALT + below(5)), [](bool, void*) {}, nullptr);
+        }
+    }
+    PowerOff();
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "lib/disklib/descriptor/descriptorImage.h"
 #include "lib/disklib/descriptor/descriptorLegacy.h"
 #include "lib/disklib/descriptor/descriptorPackage.h"
+#include "lib/disklib/descriptor/embeddedDescriptor.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/sparse/sparseFormat.h"
@@ -68,6 +69,7 @@ DiskLibError IdentifySparse(ObjLibHandle file, uint64_t fileSize, const SparseEx
     bytes->clear();
     const DiskLibError error =
         ReadBytes(file, descriptor->embeddedOffset, descriptor->embeddedSize, bytes);
+    EmbeddedDescriptor_Redo(bytes);
     descriptor->kind =
         DescriptorIsPackage(*bytes) ? DescriptorKind::Encrypted : DescriptorKind::Text;
     return error;

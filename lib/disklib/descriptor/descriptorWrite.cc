@@ -1,6 +1,6 @@
-// Storing a descriptor. A file of its own is replaced whole; one inside a sparse extent is
-// overwritten with a single write. Either is synced, since a new content id must be on the disk
-// before the data that it announces.
+// Storing a descriptor. A file of its own is replaced whole, a region of a sparse extent
+// overwritten. Either is synced, since a new content id must be on the disk before the data that it
+// announces.
 #include <algorithm>
 #include <cerrno>
 
@@ -9,6 +9,7 @@
 #include "lib/disklib/descriptor/descriptorImage.h"
 #include "lib/disklib/descriptor/descriptorLegacy.h"
 #include "lib/disklib/descriptor/descriptorPackage.h"
+#include "lib/disklib/descriptor/embeddedDescriptor.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 
@@ -33,6 +34,25 @@ DiskLibError WriteAndSync(const FileIODescriptor& file, std::string_view bytes, 
                      FileIO_Sync(file),
                      "DISKLIB-DSCPTR: Could not commit descriptor \"%s\" after update: %s (%d)\n",
                      file.fileName);
+}
+
+DiskLibError ReplaceEmbedded(const FileIODescriptor& file, const DiskDescriptor& descriptor,
+                             std::string_view bytes) {
+    std::string region(descriptor.embeddedSize, '\0');
+    DiskLibError error =
+        Logged(FileIO_Pread(file, region.data(), region.size(), descriptor.embeddedOffset),
+               "DISKLIB-DSCPTR: Could not update descriptor \"%s\": %s (%d)\n", file.fileName);
+    if (DiskLib_Failed(error)) {
+        return error;
+    }
+    for (const EmbeddedDescriptorStep& step :
+         EmbeddedDescriptor_PlanWrite(std::move(region), descriptor.embeddedOffset, bytes)) {
+        error = WriteAndSync(file, step.bytes, descriptor.embeddedOffset + step.offset);
+        if (DiskLib_Failed(error)) {
+            break;
+        }
+    }
+    return error;
 }
 
 DiskLibError ReplaceWhole(FileIODescriptor* file, std::string_view bytes) {
@@ -140,8 +160,7 @@ DiskLibError DescriptorWriteFromBuffer(const DiskDescriptor& descriptor, std::st
         return error;
     }
     if (descriptor.embeddedSize != 0) {
-        bytes.resize(descriptor.embeddedSize);
-        error = WriteAndSync(file, bytes, descriptor.embeddedOffset);
+        error = ReplaceEmbedded(file, descriptor, bytes);
     } else if (DiskLib_Failed(ReplaceWhole(&file, bytes))) {
         error = ReplaceInPlace(file, std::move(bytes));
     }

@@ -18,6 +18,7 @@
 class LocalName {
   public:
     explicit LocalName(const std::string& utf8);
+    explicit LocalName(std::string&&) = delete;
     explicit LocalName(const char* utf8);  // null is a name too, and stays null
     LocalName(const LocalName&) = delete;
     LocalName& operator=(const LocalName&) = delete;
