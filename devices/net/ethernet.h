@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "lib/misc/encoding/bigEndian.h"
+
 using MACAddress = std::array<uint8_t, 6>;
 
 inline constexpr MACAddress kEthBroadcast = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
@@ -43,8 +45,12 @@ inline constexpr size_t kIPv4ChecksumOffset = 10;
 inline constexpr size_t kIPv4SourceOffset = 12;
 inline constexpr size_t kIPv4DestinationOffset = 16;
 inline constexpr uint16_t kIPv4DontFragment = 0x4000;
-inline constexpr uint16_t kIPv4FragmentPosition = 0x1FFF;
+inline constexpr uint16_t kIPv4MoreFragments = 0x2000;
+inline constexpr uint16_t kIPv4FragmentPosition = 0x1FFF;  // in units of 8 bytes
 inline size_t IPv4_HeaderLength(const uint8_t* header) { return (header[0] & 0xFu) * 4; }
+inline bool IPv4_IsFragment(const uint8_t* header) {
+    return (LoadBigEndian<uint16_t>(header + kIPv4FragmentOffset) & ~kIPv4DontFragment) != 0;
+}
 
 inline constexpr size_t kIPv6HeaderSize = 40;
 inline constexpr size_t kIPv6LengthOffset = 4;  // of the payload
@@ -60,6 +66,7 @@ inline constexpr size_t kTCPChecksumOffset = 16;
 inline constexpr uint8_t kTCPFlagFIN = 0x01;
 inline constexpr uint8_t kTCPFlagSYN = 0x02;
 inline constexpr uint8_t kTCPFlagPSH = 0x08;
+inline constexpr uint8_t kTCPFlagURG = 0x20;
 
 inline constexpr size_t kUDPHeaderSize = 8;
 inline constexpr size_t kUDPLengthOffset = 4;

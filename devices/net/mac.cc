@@ -316,6 +316,9 @@ void MAC_SetMulticastFilter(MACAdapter* adapter, const MACMulticastFilter& filte
 }
 
 void MAC_CheckpointNotify(MACAdapter* adapter, CheckpointMode mode) {
+    if (mode == CHECKPOINT_MODE_STUNNING || mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
+        adapter->stunned = mode == CHECKPOINT_MODE_STUNNING;
+    }
     if (MAC_IsConnected(adapter)) {
         adapter->ops->checkpointNotify(adapter, mode);
     }
@@ -357,7 +360,8 @@ bool MAC_HasFramesToReceive(const MACAdapter* adapter) {
 }
 
 void MAC_ReceiveReady(MACAdapter* adapter) {
-    if (!adapter->receiveBlocked && adapter->callbacks.receiveReady != nullptr) {
+    if (!adapter->receiveBlocked && !adapter->stunned &&
+        adapter->callbacks.receiveReady != nullptr) {
         adapter->callbacks.receiveReady(adapter->callbacks.clientData);
     }
 }

@@ -174,6 +174,7 @@ struct MACAdapter {
     bool rxHeld = false;   // a hook holds received frames,
     bool rxReady = false;  // and one of them may be delivered now
     bool receiveBlocked = false;
+    bool stunned = false;  // for a checkpoint: guest memory mustn't change
 
     // Since they were last added to the process's counters.
     struct Statistics {
@@ -225,7 +226,8 @@ void MAC_ReceiveAfterSend(MACAdapter* adapter);
 void MAC_DrainReceive(MACAdapter* adapter);  // drops the frames that wait in the back-end
 void MAC_SetReceiveBlocked(MACAdapter* adapter, bool blocked);  // no receiveReady meanwhile
 
-// Adapters pass on the mode from their checkpoint group's sync function.
+// Adapters pass on the mode from their checkpoint group's sync function. There is no receiveReady
+// from a stun to the end of the checkpoint.
 void MAC_CheckpointNotify(MACAdapter* adapter, CheckpointMode mode);
 // Whether batching the adapter's transmissions pays with this back-end.
 bool MAC_WantsCallbackChip(const MACAdapter* adapter);

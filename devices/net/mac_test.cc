@@ -6,7 +6,9 @@
 #include <net/if.h>
 #include <netpacket/packet.h>
 #include <poll.h>
+#include <sys/resource.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "devices/net/macAddress.h"
@@ -255,7 +257,11 @@ TEST_F(MACLayer, DelaysFramesAndDropsThemWithTheBackend) {
     Pass(80);
     EXPECT_THAT(wire.sent, ElementsAre(frame));
     EXPECT_THAT(received_, IsEmpty());
-    Pass(1);
+    MAC_CheckpointNotify(mac_.get(), CHECKPOINT_MODE_STUNNING);
+    Pass(10);
+    EXPECT_THAT(received_, IsEmpty());
+    MAC_CheckpointNotify(mac_.get(), CHECKPOINT_MODE_CONTINUE_SYNC);
+    Pass(4);
     EXPECT_THAT(received_, ElementsAre(TestFrame_AsReceived(frame)));
 
     Send(frame);
@@ -370,6 +376,64 @@ TEST_F(HostNetwork, NATGivesAnAddressAndReachesAllButLoopback) {
     } while (!frame.empty() && frame[23] != IPPROTO_UDP);
     ASSERT_EQ(frame.size(), 42 + answer.size());
     EXPECT_EQ(Frame(frame.begin() + 42, frame.end()), answer);
+}
+
+TEST_F(HostNetwork, NATTakesFragmentsOnlyInOrder) {
+    Start({{"connectionType", "nat"}});
+    const Descriptor listener = Listen(kPrivateHostAddress, 7000);
+    const auto sendPart = [&](const Frame& whole, size_t start, size_t end) {
+        constexpr size_t kPayload = kEthHeaderSize + kIPv4HeaderSize;
+        Frame part(whole.begin(), whole.begin() + kPayload);
+        part.insert(part.end(), whole.begin() + kPayload + start, whole.begin() + kPayload + end);
+        uint8_t* const ip = &part[kEthHeaderSize];
+        const bool isLast = kPayload + end == whole.size();
+        StoreBigEndian(ip + kIPv4LengthOffset, static_cast<uint16_t>(part.size() - kEthHeaderSize));
+        StoreBigEndian(ip + kIPv4FragmentOffset,
+                       static_cast<uint16_t>((isLast ? 0 : kIPv4MoreFragments) | start / 8));
+        StoreBigEndian<uint16_t>(ip + kIPv4ChecksumOffset, 0);
+        const uint16_t checksum = ~InetCsum_Partial(ip, kIPv4HeaderSize);
+        memcpy(ip + kIPv4ChecksumOffset, &checksum, sizeof checksum);
+        Send(part);
+    };
+    const auto datagram = [](uint16_t id, size_t length) {
+        return TestDatagram{
+            .tcp = false, .ipId = id, .destinationPort = 7000, .payload = TestFrame_Pattern(length)}
+            .Build();
+    };
+    const Frame lost = datagram(1, 1100);
+    sendPart(lost, 800, 1108);  // once crashed the program
+    sendPart(lost, 0, 400);
+    sendPart(lost, 800, 1108);
+    const Frame first = datagram(2, 1200);
+    const Frame second = datagram(3, 1300);
+    sendPart(first, 0, 400);
+    sendPart(second, 0, 800);
+    sendPart(first, 400, 800);
+    sendPart(first, 800, 1208);
+    sendPart(second, 800, 1308);
+    EXPECT_EQ(TakeDatagram(listener), TestFrame_Pattern(1200));
+    EXPECT_EQ(TakeDatagram(listener), TestFrame_Pattern(1300));
+}
+
+TEST_F(HostNetwork, NATLeavesDescriptorsToTheMachine) {
+    rlimit old;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &old), 0);
+    const rlimit few = {600, old.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+    Start({{"connectionType", "nat"}});
+    for (uint16_t port = 1000; port < 2000; port++) {
+        Send(TestDatagram{.tcp = false, .sourcePort = port, .payload = Frame(10)}.Build());
+    }
+    const Descriptor server(socket(AF_INET, SOCK_STREAM, 0));
+    const sockaddr_in name = {AF_INET, htons(7001), {inet_addr(kPrivateHostAddress)}};
+    ASSERT_EQ(bind(server.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name), 0);
+    ASSERT_EQ(listen(server.Get(), 1), 0);
+    constexpr uint8_t kSyn = 0x02;
+    Send(TestDatagram{.destinationPort = 7001, .tcpFlags = kSyn}.Build());
+    EXPECT_TRUE(WaitReadable(server.Get()));  // connections have a share of their own
+    const std::filesystem::directory_iterator open("/proc/self/fd");
+    EXPECT_NEAR(std::distance(begin(open), end(open)), 230, 30);
+    setrlimit(RLIMIT_NOFILE, &old);
 }
 
 class TapNetwork : public HostNetwork {

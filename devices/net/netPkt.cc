@@ -66,9 +66,7 @@ std::optional<IPHeaders> ParseIPv4(std::span<const uint8_t> bytes, size_t start)
     if (length < kIPv4HeaderSize || start + length > bytes.size()) {
         return {};
     }
-    const auto fragmentWord = LoadBigEndian<uint16_t>(ip + kIPv4FragmentOffset);
-    return IPHeaders{start + length, ip[kIPv4ProtocolOffset],
-                     (fragmentWord & ~kIPv4DontFragment) != 0};
+    return IPHeaders{start + length, ip[kIPv4ProtocolOffset], IPv4_IsFragment(ip)};
 }
 
 std::optional<IPHeaders> ParseIPv6(std::span<const uint8_t> bytes, size_t start) {

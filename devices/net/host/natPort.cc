@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <deque>
 #include <mutex>
 #include <vector>
@@ -22,6 +23,7 @@
 #include "devices/net/mac.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/bigEndian.h"
+#include "lib/misc/encoding/checksum.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
 #include "lib/thread/vthread.h"
@@ -42,6 +44,8 @@ constexpr size_t kMaxBacklog = 1024;        // frames for the guest that the soc
 constexpr int kFramesPerPass = 64;          // from the guest, before the host's sockets get a turn
 constexpr int kSendWaitMs = 50;
 constexpr uint32_t kIdleTimeoutMs = 60'000;
+
+constexpr size_t kARPSenderSize = sizeof(MACAddress) + sizeof(in_addr);
 
 // ---- The library -------------------------------------------------------------------------------
 
@@ -101,28 +105,103 @@ rlim_t& CountOf(int socket) {
     return type == SOCK_STREAM ? numConnections : numOtherSockets;
 }
 
+// The offset of TCP's header; 0 when there is none, or not all of it.
+size_t FindTCP(std::span<const uint8_t> datagram) {
+    const uint8_t* const ip = &datagram[kEthHeaderSize];
+    const size_t start = kEthHeaderSize + IPv4_HeaderLength(ip);
+    const bool isThere =
+        ip[kIPv4ProtocolOffset] == IPPROTO_TCP && start + kTCPHeaderSize <= datagram.size();
+    return isThere ? start : 0;
+}
+
 // The library opens a socket for each connection, port and ping of the guest's, and keeps those of
 // UDP for minutes. The machine's files need descriptors too: a suspension that finds none would
 // lose the machine.
-bool HasDescriptorFor(std::span<const uint8_t> frame) {
-    static const rlim_t share = [] {
-        rlimit limit = {};
-        getrlimit(RLIMIT_NOFILE, &limit);
-        return limit.rlim_cur / 3;
-    }();
-    const uint8_t* const ip = &frame[kEthHeaderSize];
-    if (LoadBigEndian<uint16_t>(&frame[kEthTypeOffset]) != ETH_TYPE_IPV4) {
-        return true;
+bool HasDescriptorFor(std::span<const uint8_t> datagram) {
+    const size_t tcp = FindTCP(datagram);
+    if (tcp != 0 && (datagram[tcp + kTCPFlagsOffset] & kTCPFlagSYN) == 0) {
+        return true;  // of a connection that is open
     }
-    if (ip[kIPv4ProtocolOffset] != IPPROTO_TCP) {
-        return numOtherSockets < share;
-    }
-    const bool isFragment =
-        (LoadBigEndian<uint16_t>(ip + kIPv4FragmentOffset) & ~kIPv4DontFragment) != 0;
-    const size_t flags = kEthHeaderSize + IPv4_HeaderLength(ip) + kTCPFlagsOffset;
-    const bool isOpen = !isFragment && flags < frame.size() && (frame[flags] & kTCPFlagSYN) == 0;
-    return isOpen || numConnections < share;
+    rlimit limit = {};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    return (tcp != 0 ? numConnections : numOtherSockets) < limit.rlim_cur / 3;
 }
+
+// Makes urgent data ordinary. For urgent data that don't come, the library would send bytes of this
+// process's memory.
+void ClearUrgent(std::span<uint8_t> datagram) {
+    const size_t tcp = FindTCP(datagram);
+    if (tcp != 0 && (datagram[tcp + kTCPFlagsOffset] & kTCPFlagURG) != 0) {
+        datagram[tcp + kTCPFlagsOffset] &= ~kTCPFlagURG;
+        uint8_t* const checksum = &datagram[tcp + kTCPChecksumOffset];
+        const uint32_t sum = LoadBigEndian<uint16_t>(checksum) + kTCPFlagURG;
+        StoreBigEndian(checksum, static_cast<uint16_t>(sum + (sum >> 16)));
+    }
+}
+
+// The library crashes on fragments that arrive out of order, so it gets whole datagrams. Guests
+// send fragments in order; a datagram of which one is missing is dropped.
+class Reassembler {
+  public:
+    // The datagram as one frame, without a limit of its length, if this fragment is the last.
+    std::optional<std::vector<uint8_t>> Add(std::span<const uint8_t> frame) {
+        const uint8_t* const ip = &frame[kEthHeaderSize];
+        const size_t headers = kEthHeaderSize + IPv4_HeaderLength(ip);
+        const size_t end = kEthHeaderSize + LoadBigEndian<uint16_t>(ip + kIPv4LengthOffset);
+        if (headers < kEthHeaderSize + kIPv4HeaderSize || end < headers || end > frame.size()) {
+            return {};
+        }
+        const auto word = LoadBigEndian<uint16_t>(ip + kIPv4FragmentOffset);
+        const size_t position = (word & kIPv4FragmentPosition) * size_t{8};
+        const auto begun = std::ranges::find_if(
+            begun_, [ip](const auto& datagram) { return IsSame(&datagram[kEthHeaderSize], ip); });
+        std::vector<uint8_t> datagram;
+        if (begun != begun_.end()) {
+            datagram = std::move(*begun);
+            begun_.erase(begun);
+        }
+        if (position == 0) {
+            datagram.assign(frame.begin(), frame.begin() + end);
+        } else if (!datagram.empty() && datagram.size() == HeadersOf(datagram) + position &&
+                   datagram.size() + end - headers <= kEthHeaderSize + UINT16_MAX) {
+            datagram.insert(datagram.end(), frame.begin() + headers, frame.begin() + end);
+        } else {
+            return {};
+        }
+        if ((word & kIPv4MoreFragments) == 0) {
+            CompleteHeader(&datagram);
+            return datagram;
+        }
+        begun_.push_back(std::move(datagram));
+        if (begun_.size() > kMaxBegun) {
+            begun_.pop_front();
+        }
+        return {};
+    }
+
+  private:
+    static constexpr size_t kMaxBegun = 32;
+
+    static size_t HeadersOf(std::span<const uint8_t> datagram) {
+        return kEthHeaderSize + IPv4_HeaderLength(&datagram[kEthHeaderSize]);
+    }
+    static bool IsSame(const uint8_t* a, const uint8_t* b) {
+        return memcmp(a + kIPv4IdOffset, b + kIPv4IdOffset, sizeof(uint16_t)) == 0 &&
+               a[kIPv4ProtocolOffset] == b[kIPv4ProtocolOffset] &&
+               memcmp(a + kIPv4SourceOffset, b + kIPv4SourceOffset, 2 * sizeof(in_addr)) == 0;
+    }
+    static void CompleteHeader(std::vector<uint8_t>* datagram) {
+        uint8_t* const ip = &(*datagram)[kEthHeaderSize];
+        StoreBigEndian(ip + kIPv4LengthOffset,
+                       static_cast<uint16_t>(datagram->size() - kEthHeaderSize));
+        StoreBigEndian<uint16_t>(ip + kIPv4FragmentOffset, 0);
+        memset(ip + kIPv4ChecksumOffset, 0, sizeof(uint16_t));
+        const uint16_t checksum = ~InetCsum_Partial(ip, IPv4_HeaderLength(ip));
+        memcpy(ip + kIPv4ChecksumOffset, &checksum, sizeof checksum);
+    }
+
+    std::deque<std::vector<uint8_t>> begun_;
+};
 
 constexpr struct {
     int library;
@@ -190,9 +269,6 @@ class Router {
         std::unique_lock guard(libraryLock);
         library_.fillPoll(slirp_, &timeoutMs, AddPoll, this);
         guard.unlock();
-        if (std::exchange(guestToldAddress_, false)) {
-            timeoutMs = 0;
-        }
         const bool failed = poll(polled_.data(), polled_.size(), static_cast<int>(timeoutMs)) < 0;
         if ((polled_.front().revents & (POLLHUP | POLLERR)) != 0) {
             return false;
@@ -216,16 +292,46 @@ class Router {
             if (length <= 0) {
                 return;
             }
-            const std::span received = std::span(frame).first(length);
+            const std::span<uint8_t> received = std::span(frame).first(length);
             if (!MayEnter(received)) {
                 continue;
             }
-            guestToldAddress_ |= LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP;
-            if (HasDescriptorFor(received)) {
+            if (LoadBigEndian<uint16_t>(&received[kEthTypeOffset]) == ETH_TYPE_ARP) {
                 library_.input(slirp_, frame, static_cast<int>(length));
-            } else {
-                LogThrottled(&refusals_, "VNET: NAT: the guest has too many connections\n");
+            } else if (!IPv4_IsFragment(&received[kEthHeaderSize])) {
+                Route(received);
+            } else if (auto datagram = reassembler_.Add(received)) {
+                Route(*datagram);
             }
+        }
+    }
+
+    // The library holds a frame for an address that it doesn't know, and loses it when others
+    // follow. After a resume, the guest wouldn't tell its address again by itself.
+    void LearnSender(std::span<const uint8_t> datagram) {
+        std::array<uint8_t, kARPSenderSize> sender;
+        const uint8_t* const ip = &datagram[kEthHeaderSize] + kIPv4SourceOffset;
+        std::copy_n(ip, sizeof(in_addr),
+                    std::copy_n(&datagram[kEthSourceOffset], sizeof(MACAddress), sender.begin()));
+        if (std::exchange(lastSender_, sender) == sender) {
+            return;
+        }
+        // An announcement: a request for the sender's own address.
+        std::vector<uint8_t> frame(datagram.begin(), datagram.begin() + kEthTypeOffset);
+        frame.insert(frame.end(),
+                     {0x08, 0x06, 0, 1, 0x08, 0, sizeof(MACAddress), sizeof(in_addr), 0, 1});
+        frame.insert(frame.end(), sender.begin(), sender.end());
+        frame.insert(frame.end(), sender.begin(), sender.end());
+        library_.input(slirp_, frame.data(), static_cast<int>(frame.size()));
+    }
+
+    void Route(std::span<uint8_t> datagram) {
+        LearnSender(datagram);
+        if (HasDescriptorFor(datagram)) {
+            ClearUrgent(datagram);
+            library_.input(slirp_, datagram.data(), static_cast<int>(datagram.size()));
+        } else {
+            LogThrottled(&refusals_, "VNET: NAT: the guest has too many connections\n");
         }
     }
 
@@ -274,7 +380,8 @@ class Router {
     Slirp* slirp_ = nullptr;
     std::vector<pollfd> polled_;  // the wire, then the library's sockets
     std::deque<std::vector<uint8_t>> backlog_;
-    bool guestToldAddress_ = false;  // the library may hold frames that go there, and forgets them
+    Reassembler reassembler_;
+    std::array<uint8_t, kARPSenderSize> lastSender_ = {};
     uint32_t guestErrors_ = 0;
     uint32_t refusals_ = 0;
 };
