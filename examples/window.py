@@ -11,8 +11,8 @@ Run this as the machine's user, on the display that the machine was started on. 
 packages python3-xlib, python3-protobuf and protobuf-compiler.
 """
 import argparse
-import getpass
 import os
+import pwd
 import select
 import socket
 import struct
@@ -37,7 +37,8 @@ def connect(machine):
     status = management.finish(management.send(client.GET_FIELDS, "MKS"))
     door = messages.MKS.FromString(status.data).mksctrlPipeInfo
     control = socket.socket(socket.AF_UNIX)
-    control.connect(f"/tmp/zorvan-{getpass.getuser()}/mksctrl/{door.pipeName}")
+    user = pwd.getpwuid(os.getuid()).pw_name
+    control.connect(f"/tmp/zorvan-{user}/mksctrl/{door.pipeName}")
     control.sendall(struct.pack("<2I", MAGIC, VERSION) + door.token)
     if control.recv(8, socket.MSG_WAITALL) != struct.pack("<2I", MAGIC, VERSION):
         sys.exit("The machine speaks another version.")

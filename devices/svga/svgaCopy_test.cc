@@ -391,4 +391,34 @@ TEST_F(SVGACopies, OfWindowingSystemsAreChecked) {
     }
 }
 
+// More pixels than a renderer draws at a time: the command is done in parts, and no box twice.
+TEST_F(SVGACopies, TakeTurnsWithOthers) {
+    constexpr uint32_t kWide = 4096, kBoxes = 150;
+    static uint32_t numCopies, numFences;
+    const auto define = [&] {
+        return DefineSurface(
+            {.format = SVGA3D_R8_UNORM, .extent = {kWide, kWide, 1}, .flags = kDrawn});
+    };
+    const Surface source = define();
+    const Surface destination = define();
+    Words command = {source.sid, 0, 0, destination.sid, 0, 0};
+    for (uint32_t i = 0; i < kBoxes; i++) {
+        command = AppendBox(command, {0, 0, 0, kWide, kWide, 1, 0, 0, 0});
+    }
+    Realize(source);
+    Realize(destination);
+    {
+        const SVGAUserLockScope lock;
+        numCopies = numFences = 0;
+        mksRenderOps.active.SurfaceCopy = [](const auto&, const auto&, const auto&) {
+            numCopies++;
+        };
+        mksRenderOps.active.CreateFence = []() -> uint64_t { return ++numFences; };
+    }
+    EXPECT_TRUE(Takes(SURFACE_COPY, command));
+    const SVGAUserLockScope lock;
+    EXPECT_EQ(numCopies, kBoxes);
+    EXPECT_GE(numFences, 3u);
+}
+
 }  // namespace

@@ -10,6 +10,7 @@
 #include "lib/file/fileInt.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/random.h"
 #include "lib/misc/util.h"
@@ -86,7 +87,8 @@ std::optional<std::string> FileGetTmpDir(bool useConfiguration) {
     return std::nullopt;
 }
 
-std::string FileGetUserIdentifier(uid_t user) {
+std::string FileGetUserIdentifier(uid_t uid) {
+    const uid_t user = Id_GetHostUser(uid);
     if (const struct passwd* entry = Posix_Getpwuid(user)) {
         return entry->pw_name;
     }

@@ -11,6 +11,7 @@
 #include "lib/asyncsocket/asyncSocket.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/random.h"
 #include "lib/panic/panic.h"
@@ -58,9 +59,10 @@ const Identity& GetIdentity() {
 // ---- The socket's file -------------------------------------------------------------------------
 
 std::string GetUserDirectory() {
-    const passwd* const user = Posix_Getpwuid(geteuid());
+    const uid_t uid = Id_GetHostUser(geteuid());
+    const passwd* const user = Posix_Getpwuid(uid);
     return "/tmp/zorvan-" +
-           (user != nullptr ? std::string(user->pw_name) : "uid-" + std::to_string(geteuid()));
+           (user != nullptr ? std::string(user->pw_name) : "uid-" + std::to_string(uid));
 }
 
 // Whoever owns a directory can exchange what is in it.

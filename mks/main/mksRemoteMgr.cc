@@ -159,6 +159,12 @@ void StartServer() {
         settings.isKeyBad ? ASOCKERR_INVALID
                           : MKSSocketListener_Start(ListenAddress(settings), settings.port);
     remoteMgr.isServerActive = error == ASOCKERR_SUCCESS;
+    if (!remoteMgr.isServerActive && !settings.isKeyBad) {
+        MKS_PostMsg(MsgSeverity::Warning,
+                    "@&!*@*@(msg.mks.vncPortFailed)VNC viewers can't reach this virtual machine: "
+                    "its port %d can't be opened (%s). Another program may have it.\n",
+                    settings.port, AsyncSocket_Err2String(error));
+    }
     MKSVmdb_NotifyVNCConfig(remoteMgr.isServerActive, settings, error);
 }
 

@@ -4,11 +4,35 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <cstdlib>
+#include <fstream>
+#include <vector>
 
 #include "lib/misc/errnoGuard.h"
 #include "lib/panic/panic.h"
+
+namespace {
+
+// Consecutive users of a user namespace, and who they are outside.
+struct IdRange {
+    uid_t inside;
+    uid_t outside;
+    uint32_t count;
+};
+
+std::vector<IdRange> ReadUserMap() {
+    std::ifstream map("/proc/self/uid_map");
+    std::vector<IdRange> ranges;
+    for (IdRange range; map >> range.inside >> range.outside >> range.count;) {
+        ranges.push_back(range);
+    }
+    return ranges;
+}
+
+}  // namespace
 
 int Id_SetUid(uid_t uid) { return static_cast<int>(syscall(SYS_setuid, uid)); }
 
@@ -48,6 +72,21 @@ void Id_RestoreEuid(uid_t previous) {
     }
     ErrnoGuard keep;
     Id_SetRESUid(kIdNone, previous, kIdNone);
+}
+
+uid_t Id_GetHostUser(uid_t uid) {
+    const std::vector<IdRange> ranges = ReadUserMap();
+    return ranges.size() == 1 && ranges[0].count == 1 && ranges[0].inside == uid ? ranges[0].outside
+                                                                                 : uid;
+}
+
+bool Id_IsUnknownOwner(uid_t uid) {
+    constexpr uid_t kDefaultOverflow = 65534;
+    uid_t overflow = kDefaultOverflow;
+    std::ifstream("/proc/sys/kernel/overflowuid") >> overflow;
+    return uid == overflow && std::ranges::none_of(ReadUserMap(), [uid](const IdRange& range) {
+               return uid >= range.inside && uid - range.inside < range.count;
+           });
 }
 
 bool Id_IsSetUGid() {

@@ -43,6 +43,15 @@ class RootScope {
 // so that its environment can't be trusted. Leaves "ZRV_SETUGID_TEST" set in the environment.
 bool Id_IsSetUGid();
 
+// The user as the whole host knows him. For the root of a user namespace that has no other users,
+// as
+// ./run makes one for an ordinary user, that is the ordinary user; otherwise `uid` itself.
+uid_t Id_GetHostUser(uid_t uid);
+
+// Whether the process's user namespace doesn't know the owner of a file whose status names `uid`:
+// it can be anybody outside the namespace, the host's root too.
+bool Id_IsUnknownOwner(uid_t uid);
+
 // 0, or -1 with errno.
 int Id_SetUid(uid_t uid);
 int Id_SetGid(gid_t gid);

@@ -1,26 +1,5 @@
 // For tests: plays the tools in a Linux guest, through the machine's backdoor. A program of its
-// own, which runs in the guest as root.
-//
-//     guestTools serve toolbox [MANNERS]   registers as an application and obeys the machine
-//     guestTools rpc COMMAND               sends a command, prints the answer, fails if that does
-//     guestTools info                      tells the machine about the guest
-//     guestTools noise COUNT SEED          random steps and messages on every channel
-//     guestTools flood SECONDS COMMAND...  sends these commands over and over, as fast as it can
-//     guestTools vmci                      asks the machine for its context by a datagram
-//     guestTools vmciNoise COUNT SEED      random datagrams, and queues with random indexes
-//     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
-//     guestTools listen PORT BYTES         the same when the machine has connected
-//     guestTools vsockRpc COMMAND [FILE]   as rpc, over a socket; again when there is the file
-//     guestTools clipboard                 offers the user's clipboard, /tmp/clipboard
-//     guestTools hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
-//     guestTools hgfs put CHANNEL FROM TO  and into one
-//     guestTools hgfs resize CHANNEL NAME BYTES
-//     guestTools hgfs noise CHANNEL COUNT SEED WORD NAME...   random requests about these files;
-//                                          counts the replies that have the word in them
-//     guestTools svga TAPE MEMORY PART     plays a part of a tape on the graphics adapter
-//     guestTools svgaOff MEMORY            gives the screen back to the console
-//
-// CHANNEL is "rpc" or "vmci".
+// own, which runs in the guest as root. Without arguments it tells what it can do.
 //
 // The service gives the machine all files of the guest. Before a snapshot it runs /tmp/quiesce, if
 // there is one, and says that all is at rest. It asks for the snapshot's disks if /tmp/wantsDisks
@@ -56,6 +35,28 @@
 #include "monitor/boot/testing/guestVMCI.h"
 
 namespace {
+
+constexpr char kUsage[] = R"(usage: guestTools ...
+  serve toolbox [MANNERS]   registers as an application and obeys the machine
+  rpc COMMAND               sends a command, prints the answer, fails if that does
+  info                      tells the machine about the guest
+  noise COUNT SEED          random steps and messages on every channel
+  flood SECONDS COMMAND...  sends these commands over and over, as fast as it can
+  vmci                      asks the machine for its context by a datagram
+  vmciNoise COUNT SEED      random datagrams, and queues with random indexes
+  echo PORT BYTES           connects to the machine, and sends back what comes
+  listen PORT BYTES         the same when the machine has connected
+  vsockRpc COMMAND [FILE]   as rpc, over a socket; again when there is the file
+  clipboard                 offers the user's clipboard, /tmp/clipboard
+  hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
+  hgfs put CHANNEL FROM TO  and into one
+  hgfs resize CHANNEL NAME BYTES
+  hgfs noise CHANNEL COUNT SEED WORD NAME...   random requests about these files;
+                                               counts the replies that have the word in them
+  svga TAPE MEMORY PART     plays a part of a tape on the graphics adapter
+  svgaOff MEMORY            gives the screen back to the console
+CHANNEL is "rpc" or "vmci".
+)";
 
 // ---- The backdoor ------------------------------------------------------------------------------
 
@@ -825,6 +826,6 @@ int main(int argc, char** argv) {
     if (mode == "vsockRpc" && argc > 2) {
         return AskOverSocket(arguments[1], argc > 3 ? arguments[2] : "");
     }
-    fprintf(stderr, "guestTools: see guestTools.cc\n");
+    fputs(kUsage, stderr);
     return 2;
 }

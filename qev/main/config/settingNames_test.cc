@@ -30,8 +30,10 @@ const std::regex kLine(R"re((?:^|\n)([.A-Za-z][\w.:-]*) = ")re");
 
 TEST(SettingNames, KnowWhatIsDocumentedAndUsed) {
     const std::filesystem::path root = QEV_SOURCE_DIR;
-    ExpectAllKnown(ReadFile(root / "README.md"),
-                   std::regex(R"re((?:`|\n    )([.A-Za-z][\w.:-]*) = ")re"), "README.md");
+    for (const char* manual : {"README.md", "MACHINES.md"}) {
+        ExpectAllKnown(ReadFile(root / manual),
+                       std::regex(R"re((?:`|\n    )([.A-Za-z][\w.:-]*) = ")re"), manual);
+    }
     for (const auto& entry : std::filesystem::recursive_directory_iterator(root / "examples")) {
         if (entry.path().extension() == ".qev") {
             ExpectAllKnown(ReadFile(entry.path()), kLine, entry.path());

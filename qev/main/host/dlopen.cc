@@ -11,6 +11,7 @@
 #include <string>
 
 #include "lib/log/log.h"
+#include "lib/misc/host/id.h"
 #include "lib/panic/panic.h"
 
 namespace {
@@ -23,13 +24,22 @@ DlopenFn SystemDlopen() {
     return function;
 }
 
+// In a user namespace root's files look like those of any other stranger. There the directories
+// where the linker finds libraries by their names are known to be root's by their place; what is
+// below them counts as long as nobody else may write there.
+bool IsRoots(const struct stat& status, const std::string& path) {
+    return status.st_uid == 0 ||
+           (path.starts_with("/usr/lib/") && Id_IsUnknownOwner(status.st_uid) &&
+            (status.st_mode & (S_IWGRP | S_IWOTH)) == 0);
+}
+
 bool BelongsToRoot(const std::string& path) {
     struct stat status;
     if (stat(path.c_str(), &status) != 0) {
         Log("Fail to stat file: %s, errno=%d\n", path.c_str(), errno);
         return false;
     }
-    if (status.st_uid != 0) {
+    if (!IsRoots(status, path)) {
         Log("File not root-owned: %s, id=%d\n", path.c_str(), status.st_uid);
         return false;
     }
@@ -43,7 +53,7 @@ bool BelongsToRoot(const std::string& path) {
         Log("Fail to stat dir: %s, errno=%d\n", directory.c_str(), errno);
         return false;
     }
-    if (status.st_uid != 0 || (status.st_mode & S_IWOTH) != 0) {
+    if (!IsRoots(status, directory) || (status.st_mode & S_IWOTH) != 0) {
         Log("Dir not root-owned or others-writable: %s, id=%d mode=0x%x\n", directory.c_str(),
             status.st_uid, status.st_mode);
         return false;
