@@ -60,7 +60,8 @@ TEST(Dlopen, LoadsByPathOnlyWhatRootHasPutThere) {
     EXPECT_EQ(dlopen(directory.Path("0/link.so").c_str(), RTLD_NOW), nullptr);
 }
 
-// ./run makes such a namespace for an ordinary user. There everybody else's files have the same owner.
+// ./run makes such a namespace for an ordinary user. There everybody else's files have the same
+// owner.
 TEST(Dlopen, LoadsTheSystemsLibrariesInAUserNamespace) {
     if (geteuid() != 0) {
         GTEST_SKIP() << "needs root to make another user's library";
