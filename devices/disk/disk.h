@@ -124,7 +124,8 @@ struct DiskHandle : Device {
     // its result. Null for none; borrowed.
     const SnapshotWorkItem* consolidation = nullptr;
     DiskLibError consolidationError = DISKLIB_SUCCESS;
-    uint64_t capacity = 0;  // in logical sectors
+    DiskLibError openError = DISKLIB_SUCCESS;  // of the last opening that has failed
+    uint64_t capacity = 0;                     // in logical sectors
     uint32_t logicalSectorSize = 0;
     uint32_t physicalSectorSize = 0;
     uint8_t logicalToDiskLibSectorShift = 0;

@@ -2,8 +2,13 @@
 #include <utility>
 
 #include "devices/disk/diskInt.h"
+#include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/user/msgList.h"
+#include "qev/calls/disk.h"
 #include "qev/calls/diskExtend.h"
+#include "qev/main/config/configFile.h"
+#include "zorad/modules/Disk.h"
 
 namespace {
 
@@ -53,6 +58,34 @@ bool Disk_OpenAll(MsgList* messages) {
         return false;
     }
     return true;
+}
+
+bool Disk_AwaitsSpace() {
+    const auto isOnFullHost = [](DiskHandle* disk) {
+        constexpr int64_t kScarceBytes = 16 << 20;
+        const std::optional<DiskBacking> backing = Disk_GetConfiguredBacking(disk->name);
+        const int64_t bytes =
+            backing ? File_GetFreeSpace(backing->fileName, FileMissing::UseParent) : -1;
+        return bytes >= 0 && bytes < kScarceBytes;
+    };
+    bool opened = false;
+    MsgList messages;
+    const bool allOpen = Disk_OpenSome(
+        [&](DiskHandle* disk) {
+            const bool wanted = isOnFullHost(disk);
+            disk->openError = DISKLIB_SUCCESS;
+            opened |= wanted;
+            return wanted;
+        },
+        &messages);
+    if (opened) {
+        ConfigDB_WriteConfig();  // a disk may have a new top link
+        Disk_Publish();
+    }
+    MsgList_Log(messages);
+    return !allOpen && !Disk_ForEach([](DiskHandle* disk) {
+        return Disk_IsOpen(disk) || DiskLib_ErrorCode(disk->openError) != DISKLIB_NOSPACE;
+    });
 }
 
 bool Disk_Resync(DiskHandle* disk) {

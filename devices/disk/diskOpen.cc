@@ -265,7 +265,8 @@ DiskLibError TakeSectorSizes(Opening* opening) {
 }
 
 DiskLibError AdviseOnRemoteFiles(Opening* opening) {
-    if (Checkpoint_GetMode() == CHECKPOINT_MODE_CONTINUE_SYNC ||
+    const CheckpointMode mode = Checkpoint_GetMode();
+    if (mode == CHECKPOINT_MODE_SAVING || mode == CHECKPOINT_MODE_CONTINUE_SYNC ||
         DiskLib_CreateTypeIsDeviceBacked(opening->info.topCreateType) ||
         !File_IsRemote(opening->path)) {
         return DISKLIB_SUCCESS;
@@ -415,6 +416,7 @@ void Adopt(Opening* opening) {
 
 void GiveUp(Opening* opening, DiskLibError error) {
     const DiskBacking& backing = opening->backing;
+    opening->disk->openError = error;
     opening->chain.reset();
     if (opening->madeRedoLog) {
         static_cast<void>(DiskUnlink(backing.redoLog));

@@ -515,6 +515,7 @@ const AIOMgrInterface gQevSimpleAIOMgr = {
     .getSize = Forward<AIOMgr_GetSize, uint64_t*>,
     .truncate = Forward<AIOMgr_Truncate, uint64_t>,
     .sync = Forward<AIOMgr_Sync>,
+    .startSync = Forward<AIOMgr_StartSync, AIOMgrCompletionFn, void*>,
     .isAsync = Forward<AIOMgr_IsAsync>,
     .forceSyncMode = Forward<AIOMgr_ForceSyncMode, bool>,
     .supportsFileSize = Forward<AIOMgr_SupportsFileSize, uint64_t>,

@@ -75,5 +75,6 @@ void SVGALongCommand_Checkpoint(CheckpointState* state) {
         item("longCommandInstance", &progress.instance);
         item("longCommandVertex", &progress.vertex);
         item("longCommandPrimitive", &progress.primitive);
+        item("longCommandBand", &progress.band);
     }
 }

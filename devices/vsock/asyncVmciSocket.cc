@@ -315,7 +315,7 @@ AsyncVmciSocket* NewSocket(VSockRef socket, const AsyncSocketPollParams& poll,
 VSockRef Create(int* error) {
     VSockRef socket;
     *error = VSockSocket_Create(VSockType::Stream, &socket);
-    if (*error != 0) {
+    if (*error != 0 && *error != ENETUNREACH) {  // most machines have no device "vmci0"
         Warning("VSOCKET: Failed to create socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
     }
     return socket;

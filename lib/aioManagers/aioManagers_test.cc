@@ -113,6 +113,20 @@ TEST_P(AsyncManager, ClosingCompletesEverything) {
     EXPECT_EQ(completions_.rows.size(), 100);
 }
 
+TEST_P(AsyncManager, StartedSyncsTellHowTheyWent) {
+    EXPECT_EQ(AIOMgr_StartSync(file_.get(), Completions::Add, &completions_), AIOMGR_PENDING);
+    RunUntil(1);
+    EXPECT_EQ(completions_.rows, (std::vector<Completions::Row>{{0, 0, AIOMGR_SUCCESS}}));
+
+    AIOHandle* device;  // which has nothing to sync
+    ASSERT_EQ(AIOMgr_Open(&device, "/dev/null", FIO_READ | FIO_WRITE, FIO_ACT_OPEN, "Generic"),
+              AIOMGR_SUCCESS);
+    const std::unique_ptr<AIOHandle> owner(device);
+    EXPECT_EQ(AIOMgr_StartSync(device, Completions::Add, &completions_), AIOMGR_PENDING);
+    RunUntil(2);
+    EXPECT_EQ(completions_.rows[1].result, AIOMgr_ErrorFromErrno(EINVAL));
+}
+
 TEST_P(AsyncManager, ForcedSyncModeIsDoneAtOnce) {
     Sector data = {};
     Queue(true, 0, &data, 1);

@@ -221,6 +221,14 @@ AIOMgrError AIOMgr_Sync(AIOHandle* handle) {
     return handle == nullptr ? AIOMGR_UNSUPPORTED : handle->interface->sync(handle);
 }
 
+AIOMgrError AIOMgr_StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData) {
+    if (handle != nullptr && handle->interface->startSync != nullptr) {
+        return handle->interface->startSync(handle, done, clientData);
+    }
+    done(clientData, 0, 0, AIOMgr_Sync(handle));
+    return AIOMGR_PENDING;
+}
+
 bool AIOMgr_IsAsync(AIOHandle* handle) {
     return handle != nullptr && handle->interface->isAsync(handle);
 }

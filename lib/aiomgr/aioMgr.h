@@ -151,6 +151,10 @@ AIOMgrError AIOMgr_Truncate(AIOHandle* handle, uint64_t length);
 // Returns when all that has been written is on the disk. Requests that are still pending don't
 // count.
 AIOMgrError AIOMgr_Sync(AIOHandle* handle);
+// The same for what has been written when it is called. Always pending; the completion gets the id
+// 0 and may run in the call. The host tells one sync only of what it couldn't keep, so that all
+// others fail as well until the completion that gets the news has ended.
+AIOMgrError AIOMgr_StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData);
 
 bool AIOMgr_IsAsync(AIOHandle* handle);
 // While it is on, requests are done when AIOMgr_Queue returns. Counted: each "on" has its "off". On

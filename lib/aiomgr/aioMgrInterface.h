@@ -40,6 +40,8 @@ struct AIOMgrInterface {
     AIOMgrError (*getSize)(AIOHandle* handle, uint64_t* size);
     AIOMgrError (*truncate)(AIOHandle* handle, uint64_t length);
     AIOMgrError (*sync)(AIOHandle* handle);
+    AIOMgrError (*startSync)(AIOHandle* handle, AIOMgrCompletionFn done,
+                             void* clientData);  // may be null: `sync` serves
     bool (*isAsync)(AIOHandle* handle);
     void (*forceSyncMode)(AIOHandle* handle, bool on);
     bool (*supportsFileSize)(AIOHandle* handle, uint64_t size);

@@ -96,6 +96,7 @@ void* Dumper_OpenDefault(Dumper* dumper, const std::string& path, DumperAccess a
     if (ObjLib_Failed(error)) {
         Log("DUMPER: Could not open object: %s (%lx)\n", ObjLib_Err2String(error),
             static_cast<uint64_t>(error));
+        Dumper_SetError(dumper, error);
         return nullptr;
     }
     return object.release();

@@ -93,8 +93,10 @@ TEST_F(FileLockTest, PathsLeadToTheSameLock) {
     ASSERT_NE(held, nullptr);
     const std::filesystem::path old = std::filesystem::current_path();
     std::filesystem::current_path(directory_.Path());
-    for (const char* path : {"", "./", "link/", "link//link/"}) {
-        EXPECT_EQ(FileLock_Lock(path, FileLockMode::Shared, 0, &error_, nullptr), nullptr) << path;
+    const std::string name = std::filesystem::path(path_).filename();
+    for (const std::string way : {"", "./", "link/", "link//link/"}) {
+        EXPECT_EQ(FileLock_Lock(way + name, FileLockMode::Shared, 0, &error_, nullptr), nullptr)
+            << way;
     }
     std::filesystem::current_path(old);
     EXPECT_EQ(Members().size(), 1u);

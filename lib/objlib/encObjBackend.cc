@@ -566,6 +566,7 @@ constexpr ObjLibBEOps kOps = {
     .getAllocSize = EncObjBEGetAllocSize,
     .isHandleAsync = PassOn<ObjLib_IsHandleAsync>,
     .sync = PassOn<ObjLib_Sync>,
+    .startSync = PassOn<ObjLib_StartSync, ObjLibDoneFn, void*>,
     .forceSyncMode = PassOn<ObjLib_ForceSyncMode>,
     .getBlockSizes = PassOn<ObjLib_GetBlockSizes>,
     .setOpenFlags = PassOn<ObjLib_SetOpenFlags>,

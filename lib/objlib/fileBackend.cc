@@ -195,6 +195,14 @@ ObjLibError FileBESync(ObjLibObject* object) {
     return error;
 }
 
+ObjLibError FileBEStartSync(ObjLibObject* object, ObjLibDoneFn done, void* clientData) {
+    Relay relay(done, clientData);
+    const AIOMgrError answer =
+        AIOMgr_StartSync(AsFile(object).file.get(), relay.Function(), relay.Data());
+    static_cast<void>(relay.Settle(answer));
+    return ObjLib_MakeAIOMgrError(answer);
+}
+
 ObjLibError FileBEForceSyncMode(ObjLibObject* object, bool on) {
     AIOMgr_ForceSyncMode(AsFile(object).file.get(), on);
     return OBJLIB_SUCCESS;
@@ -273,6 +281,7 @@ constexpr ObjLibBEOps kOps = {
     .setAllocSize = FileBESetAllocSize,
     .isHandleAsync = FileBEIsHandleAsync,
     .sync = FileBESync,
+    .startSync = FileBEStartSync,
     .forceSyncMode = FileBEForceSyncMode,
     .getPosixFD = FileBEGetPosixFD,
     .getUniqueId = FileBEGetUniqueId,

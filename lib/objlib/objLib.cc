@@ -218,6 +218,14 @@ ObjLibError ObjLib_Sync(ObjLibHandle handle) {
     return error;
 }
 
+ObjLibError ObjLib_StartSync(ObjLibHandle handle, ObjLibDoneFn done, void* clientData) {
+    ObjLibError error = Call(handle, &ObjLibBEOps::startSync, done, clientData);
+    if (error == OBJLIB_UNSUPPORTED) {
+        error = ObjLib_Sync(handle);
+    }
+    return Complete(error, done, clientData, 0, 0);
+}
+
 // ---- Modes --------------------------------------------------------------------------------------
 
 ObjLibError ObjLib_IsHandleAsync(ObjLibHandle handle, bool* isAsync) {

@@ -112,6 +112,9 @@ const char* ObjLib_IoctlOpName(uint32_t operation);  // for logs
 bool ObjLib_Wait(ObjLibHandle handle, std::span<const uint32_t> ids = {});
 // Returns when every completed write is on stable storage.
 ObjLibError ObjLib_Sync(ObjLibHandle handle);
+// The same for the writes that are completed when it is called. Always pending; the completion may
+// run in the call.
+ObjLibError ObjLib_StartSync(ObjLibHandle handle, ObjLibDoneFn done, void* clientData);
 
 ObjLibError ObjLib_IsHandleAsync(ObjLibHandle handle, bool* isAsync);
 // While it is on, completions run inside their calls. Counted: each "on" has its "off". On waits as

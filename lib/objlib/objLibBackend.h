@@ -43,6 +43,7 @@ struct ObjLibBEOps {
                                 void* clientData);
     ObjLibError (*isHandleAsync)(ObjLibObject* object, bool* isAsync);
     ObjLibError (*sync)(ObjLibObject* object);
+    ObjLibError (*startSync)(ObjLibObject* object, ObjLibDoneFn done, void* clientData);
     ObjLibError (*forceSyncMode)(ObjLibObject* object, bool on);
     ObjLibError (*getBlockSizes)(ObjLibObject* object, ObjLibBlockSizes* sizes);
     ObjLibError (*setOpenFlags)(ObjLibObject* object, uint32_t flags, bool set);

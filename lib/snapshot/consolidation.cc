@@ -188,10 +188,18 @@ SnapshotError Snapshot_ConsolidateWorkItemGet(const SnapshotMachine& machine,
     std::vector<SnapshotWorkItem> items;
     SNAPSHOT_TRY(SnapshotOpenForChange(machine, &session));
     SNAPSHOT_TRY(FindItems(session, &items));
-    const auto found = std::ranges::find_if(
-        items, [&](const SnapshotWorkItem& each) { return !skippedNodes.contains(each.node); });
+    std::erase_if(items,
+                  [&](const SnapshotWorkItem& each) { return skippedNodes.contains(each.node); });
+    const std::set<std::string> missing = SnapshotListMissingDisks(session);
+    const auto found = std::ranges::find_if(items, [&](const SnapshotWorkItem& each) {
+        return !missing.contains(SnapshotBaseDiskName(each.links.front()));
+    });
     if (found != items.end()) {
         *item = std::move(*found);
+    } else if (!items.empty()) {
+        Log("SNAPSHOT: A snapshot lacks its disk, which may need the links of '%s'.\n",
+            items.front().links.front().c_str());
+        return {SNAPSHOT_E_NOTFOUND};
     }
     return {};
 }

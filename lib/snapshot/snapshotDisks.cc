@@ -172,7 +172,7 @@ SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std:
     const auto add = [&](const SnapshotDisk& disk) {
         SnapshotChain chain;
         const std::string path = session.FindDisk(disk.fileName);
-        // A disk of which the file has gone needs no other.
+        // SnapshotListMissingDisks has the others.
         const SnapshotError error =
             File_Exists(path) ? SnapshotGetChain(session, path, &chain) : SnapshotError();
         links->insert(chain.begin(), chain.end());
@@ -187,6 +187,29 @@ SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std:
         }
     }
     return {};
+}
+
+std::set<std::string> SnapshotListMissingDisks(const SnapshotSession& session) {
+    std::set<std::string> missing;
+    const auto add = [&](const SnapshotDisk& disk) {
+        const std::string path = session.FindDisk(disk.fileName);
+        if (SnapshotIsChildDiskName(path) && !File_Exists(path)) {
+            missing.insert(SnapshotBaseDiskName(path));
+        }
+    };
+    std::ranges::for_each(SnapshotListDisks(session), add);
+    for (const SnapshotRecord& record : session.database.snapshots) {
+        std::ranges::for_each(record.disks, add);
+    }
+    return missing;
+}
+
+std::string SnapshotBaseDiskName(const std::string& path) {
+    std::string stem = File_DropExtension(DiskLibBaseName(path));
+    if (EndsInNumber(stem)) {
+        stem.resize(stem.size() - kNumberLength);
+    }
+    return stem;
 }
 
 void SnapshotAddUnusedLinks(SnapshotSession* session, const SnapshotChain& chain,
@@ -227,11 +250,8 @@ std::optional<std::string> Snapshot_MakeChildDiskName(const std::string& diskPat
         directory = workingDir;
     }
     const std::string name = DiskLibBaseName(diskPath);
-    std::string stem = File_DropExtension(name);
-    const std::string extension = name.substr(stem.size());
-    if (EndsInNumber(stem)) {
-        stem.resize(stem.size() - kNumberLength);
-    }
+    const std::string stem = SnapshotBaseDiskName(diskPath);
+    const std::string extension = name.substr(File_DropExtension(name).size());
     for (int number = 1; number <= kMaxChildNumber; number++) {
         char suffix[16];
         snprintf(suffix, sizeof suffix, "-%06d", number);

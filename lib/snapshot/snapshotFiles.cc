@@ -5,6 +5,7 @@
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/jobs/unlink.h"
 #include "lib/file/file.h"
+#include "lib/file/fileLock.h"
 #include "lib/log/log.h"
 #include "lib/snapshot/snapshotInt.h"
 #include "lib/snapshot/snapshotPaths.h"
@@ -37,6 +38,23 @@ bool ReadBlock(Dumper* dumper, DumperKey key, std::string* data) {
     }
     Dumper_EndBlock(dumper);
     return read;
+}
+
+// That of a running guest is in the state file, or in one beside it.
+bool HasMemory(Dumper* dumper, const std::string& path) {
+    if (!Dumper_BeginReadGroup(dumper, "memory")) {
+        return true;  // no guest was running
+    }
+    const bool isInside = Dumper_HasItem(dumper, {"Memory", 0, 0});
+    Dumper_EndReadGroup(dumper);
+    return isInside || File_Exists(Snapshot_MemFileName(path));
+}
+
+SnapshotError ErrorOf(const Dumper* dumper) {
+    const uint64_t code = Dumper_GetErrorCode(dumper);
+    return code == 0 || code >= kDumperCorruption
+               ? SnapshotError{SNAPSHOT_E_DUMPER}
+               : Snapshot_ErrFromObjLib(static_cast<ObjLibError>(code));
 }
 
 std::string NvramPath(const SnapshotSession& session) {
@@ -80,7 +98,12 @@ bool Delete(const SnapshotSession& session, const std::string& path) {
         }
         // A process that died while it made the disk has left something that is none yet.
     }
-    return File_UnlinkIfExists(path) == 0;
+    if (File_UnlinkIfExists(path) != 0) {
+        return false;
+    }
+    // A process that died while it wrote the guest's memory has left its lock.
+    static_cast<void>(FileLock_RemoveLockDirectory(path, nullptr, nullptr));
+    return true;
 }
 
 // A machine may come from elsewhere, and its database mustn't have just any file deleted: only such
@@ -140,7 +163,7 @@ SnapshotError SnapshotWriteStateFile(SnapshotSession* session, const std::string
     const DumperPtr dumper = Dumper_Create(
         Dumper_OpenDefault, session->dataFileRing ? &*session->dataFileRing : nullptr);
     if (!Dumper_BeginSaveDefault(dumper.get(), 1, path)) {
-        return {SNAPSHOT_E_DUMPER};
+        return ErrorOf(dumper.get());
     }
     SnapshotError error = {SNAPSHOT_E_DUMPER};
     if (Dumper_BeginWriteGroup(dumper.get(), kSnapshotCheckpointGroup)) {
@@ -150,8 +173,9 @@ SnapshotError SnapshotWriteStateFile(SnapshotSession* session, const std::string
     if (error.Failed()) {
         Dumper_SetComplete(dumper.get(), false);
     }
-    if (!Dumper_EndSave(dumper.get(), 1) && !error.Failed()) {
-        error = {SNAPSHOT_E_DUMPER};
+    const bool ended = Dumper_EndSave(dumper.get(), 1);
+    if (error.type == SNAPSHOT_E_DUMPER || (!ended && !error.Failed())) {
+        error = ErrorOf(dumper.get());
     }
     if (error.Failed()) {
         File_UnlinkIfExists(path);
@@ -177,7 +201,12 @@ SnapshotError SnapshotReadStateFile(const SnapshotSession& session, const std::s
         }
         Dumper_EndReadGroup(dumper.get());
     }
+    const bool hasMemory = HasMemory(dumper.get(), path);
     const bool closed = Dumper_EndRestore(dumper.get());
+    if (!hasMemory) {
+        Log("SNAPSHOT: The state file '%s' lacks the guest's memory.\n", path.c_str());
+        return {SNAPSHOT_E_NOTFOUND};
+    }
     return read && closed ? SnapshotError{} : SnapshotError{SNAPSHOT_E_DUMPER};
 }
 
@@ -193,6 +222,7 @@ void SnapshotDeleteLeftovers(SnapshotSession* session) {
     if (const std::string name = session->Setting(kSnapshotStateFileKey); !name.empty()) {
         kept = {session->Resolve(name), Snapshot_MemFileName(session->Resolve(name))};
     }
+    const std::set<std::string> missing = SnapshotListMissingDisks(*session);
     const size_t before = leftovers.size();
     std::erase_if(leftovers, [&](const std::string& name) {
         const std::string path = session->Resolve(name);
@@ -203,7 +233,11 @@ void SnapshotDeleteLeftovers(SnapshotSession* session) {
             Log("SNAPSHOT: '%s' isn't a snapshot's to delete.\n", path.c_str());
             return true;
         }
-        return !kept.contains(path) && (!File_Exists(path) || Delete(*session, path));
+        if (kept.contains(path) ||
+            (VMEncryptor_IsDiskName(path) && missing.contains(SnapshotBaseDiskName(path)))) {
+            return false;
+        }
+        return !File_Exists(path) || Delete(*session, path);
     });
     if (leftovers.size() != before) {
         // Without this write the files are looked for once more.

@@ -124,6 +124,11 @@ SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const Sn
 // Every link that the machine or one of its snapshots has, and those of the chain that none has
 // and that are the machine's to delete.
 SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std::string>* links);
+// What disks are called whose files can't be found, by SnapshotBaseDiskName. They may be on a drive
+// that comes back, and build on any link of that name, so those stay as they are.
+std::set<std::string> SnapshotListMissingDisks(const SnapshotSession& session);
+// "disk" for "/vm/disk-000001.vuvu", and for the disk itself.
+std::string SnapshotBaseDiskName(const std::string& path);
 void SnapshotAddUnusedLinks(SnapshotSession* session, const SnapshotChain& chain,
                             const std::set<std::string>& used);
 

@@ -321,9 +321,14 @@ SnapshotError SnapshotSaveDatabase(SnapshotSession* session) {
         return {SNAPSHOT_E_CRYPTO};
     }
     MsgList messages;
-    if (!Dictionary_WriteMsgs(dict, SnapshotDatabasePath(session->machine), &messages)) {
+    const std::string path = SnapshotDatabasePath(session->machine);
+    if (!Dictionary_WriteMsgs(dict, path, &messages)) {
         MsgList_Log(messages);
-        return {SNAPSHOT_E_DICTIONARY};
+        // Users hear of the one reason that they can do something about.
+        constexpr int64_t kMargin = 4096;
+        const int64_t room = File_GetFreeSpace(path, FileMissing::UseParent);
+        return {room >= 0 && room < File_GetSizeByPath(path) + kMargin ? SNAPSHOT_E_NOSPACE
+                                                                       : SNAPSHOT_E_DICTIONARY};
     }
     return {};
 }

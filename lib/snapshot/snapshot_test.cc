@@ -397,6 +397,33 @@ TEST_F(Snapshots, TakesAfterAFailedAbort) {
     }
 }
 
+// A snapshot's disk may be on a drive that isn't there now, and come back.
+TEST_F(Snapshots, DisksOutOfReachKeepTheirLinks) {
+    const int32_t a = Take("a");
+    Write(2);
+    const int32_t b = Take("b");
+    Write(3);
+    const int32_t c = Take("c");
+    ASSERT_EQ(Revert(a), SNAPSHOT_E_SUCCESS);
+    image_ = images_[a];
+    Write(4);
+    Take("d");
+    Write(5);
+    const std::string disk = Tree().nodes[2].diskFiles[0];
+    ASSERT_EQ(rename(Path(disk).c_str(), Path("away").c_str()), 0);
+    const int32_t uids[] = {a, b, c + 1};
+    EXPECT_EQ(Snapshot_Delete(machine_, uids, SnapshotChildren::Keep).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_NOTFOUND);
+    ASSERT_EQ(rename(Path("away").c_str(), Path(disk).c_str()), 0);
+    ExpectSnapshotsHold();
+    EXPECT_TRUE(Holds(Disk(), image_));
+
+    EXPECT_EQ(Delete(c), SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_TRUE(Holds(Disk(), image_));
+    EXPECT_EQ(DiskFiles().size(), 1);
+}
+
 // A disk that has become independent keeps the links that it builds on.
 TEST_F(Snapshots, IndependentDisksKeepTheirLinks) {
     const int32_t a = Take("a");

@@ -50,6 +50,7 @@ struct MKSRenderDrawProgress {
     uint32_t instance = 0;
     uint32_t vertex = 0;     // of the instance; an index if the draw has any
     uint32_t primitive = 0;  // of the instance
+    uint32_t band = 0;       // of the targets, where a primitive alone takes long
 };
 
 struct MKSRenderOps {

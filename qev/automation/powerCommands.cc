@@ -14,6 +14,7 @@
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/save.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
@@ -46,18 +47,28 @@ JolError AddConfiguredType(const char* operation, uint32_t* options) {
     return JOL_OK;
 }
 
-JolError FindSnapshot(int64_t uid) {
+// The running guest is lost with the power-off, so a revert that can't succeed is refused before.
+JolError CheckRevert(int64_t uid) {
+    if (Checkpoint_IsLazySaving()) {  // perhaps into this snapshot
+        Checkpoint_FinishLazy(false, false);
+    }
     SnapshotTree tree;
     const std::optional<KeySafeUserRing> ring = ConfigDB_GetKeySafeCopy();
-    const SnapshotError error =
-        Snapshot_GetTree({ConfigDB_GetConfigFilePath().value_or(""), ConfigDB_GetKeyLocator(),
-                          ring ? &*ring : nullptr},
-                         &tree);
-    if (error.Failed()) {
-        return Jol_TranslateSnapshotError(error.type, static_cast<uint32_t>(error.libraryError));
+    const SnapshotMachine machine = {ConfigDB_GetConfigFilePath().value_or(""),
+                                     ConfigDB_GetKeyLocator(), ring ? &*ring : nullptr};
+    SnapshotError error = Snapshot_GetTree(machine, &tree);
+    if (!error.Failed()) {
+        if (std::ranges::find(tree.nodes, uid, &SnapshotTree::Node::uid) == tree.nodes.end()) {
+            return JOL_E_SNAPSHOT_NOTFOUND;
+        }
+        error = Snapshot_IsRevertAllowed(machine, static_cast<int32_t>(uid), nullptr);
     }
-    return std::ranges::find(tree.nodes, uid, &SnapshotTree::Node::uid) == tree.nodes.end()
-               ? JOL_E_SNAPSHOT_NOTFOUND
+    if (error.Failed()) {
+        Log("%s: Can't revert to snapshot %d: %s.\n", "VMAutomation_InitiatePowerOff",
+            static_cast<int>(uid), Snapshot_Err2String(error));
+    }
+    return error.Failed()
+               ? Jol_TranslateSnapshotError(error.type, static_cast<uint32_t>(error.libraryError))
                : JOL_OK;
 }
 
@@ -82,14 +93,15 @@ JolError VMAutomation_InitiatePowerOffImpl(uint32_t options, int64_t revertUid, 
     if (revertUid != kNoRevert) {
         Log("%s: going to revert to snapshot uid %d upon poweroff\n",
             "VMAutomation_InitiatePowerOff", static_cast<int>(revertUid));
-        if (const JolError error = FindSnapshot(revertUid); error != JOL_OK) {
+        if (const JolError error = CheckRevert(revertUid); error != JOL_OK) {
             return error;
         }
     }
     if ((options & VM_POWER_NO_SNAPSHOT) != 0) {
         DisablePowerOffSnapshot();
     }
-    if ((options & VM_POWER_SOFT) != 0) {
+    // A guest that is asked to end does so later or never, and the machine then only powers off.
+    if ((options & VM_POWER_SOFT) != 0 && revertUid == kNoRevert) {
         softPowerOffRequested = true;
         *soft = QEV_SoftHalt(done, data);
         Log("VMAutomation_InitiatePowerOff. Tried to soft halt. Success = %d\n", *soft);
@@ -105,8 +117,7 @@ JolError VMAutomation_InitiatePowerOffImpl(uint32_t options, int64_t revertUid, 
     }
     Log("VMAutomation_InitiatePowerOff. Trying hard powerOff\n");
     if (revertUid != kNoRevert) {
-        QEVRequestRevert(static_cast<uint32_t>(revertUid));
-        return JOL_OK;
+        return QEVRequestRevert(static_cast<uint32_t>(revertUid)) ? JOL_OK : JOL_E_OBJECT_IS_BUSY;
     }
     return QEVRequestPowerOff() ? JOL_OK : JOL_E_OBJECT_IS_BUSY;
 }

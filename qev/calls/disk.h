@@ -9,6 +9,9 @@
 #include "qev/main/device/hotPlug.h"
 
 void Disk_CloseAll();
+// Whether the closed hard disks can't be opened for lack of space: their locks are files. Where the
+// host has little of it, opens those that can be. While the machine is stunned.
+bool Disk_AwaitsSpace();
 // `adapter` is its index among all storage adapters, of which scsi0 to scsi3 are the first.
 int Disk_GetMaxTargetsOnAdapter(int adapter);
 

@@ -71,6 +71,7 @@ struct CheckpointState {
     CheckpointDoneFn stunDone = nullptr;  // the unstun replaces it
     void* stunData = nullptr;
     bool stunFailed = false;     // the machine is on its way back to running
+    int spaceMessage = 0;        // shown while the disks can't be opened for lack of space
     bool hintDelivered = false;  // the storage has been told that the files stand still
     std::vector<CheckpointStunNotifierFn> stunNotifiers;
 

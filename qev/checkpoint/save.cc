@@ -199,6 +199,8 @@ int32_t Checkpoint_Save(const CheckpointSaveRequest& request, uint64_t* ioError)
         if (result < CHECKPOINT_DONE) {
             Checkpoint_AbortGroups();
         }
+    } else {
+        *ioError = ReportIOError();
     }
     if (state.numPending != 0) {
         CheckpointProgress_StartLazy();

@@ -23,6 +23,7 @@
 #include "lib/snapshot/snapshotState.h"
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
+#include "qev/calls/disk.h"
 #include "qev/calls/ethernet.h"
 #include "qev/calls/graphics.h"
 #include "qev/calls/vmdb.h"
@@ -32,6 +33,8 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
+#include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "vmcore/cpu/cptVcpu.h"
 #include "vmcore/monitorAction.h"
 
@@ -245,6 +248,31 @@ void OnResumed() {
     QEV_StopVCPUs(false, "Checkpoint_ProcessMode");
 }
 
+void RemoveSpaceMessage() {
+    if (const int message = std::exchange(state.spaceMessage, 0)) {
+        VUI_RemoveStatusMessage(message);
+    }
+}
+
+// Without its disks the guest would be lost. It waits for them, paused, while the main loop goes
+// on.
+void ContinueWithDisks(void*) {
+    constexpr int64_t kRetryUs = 1'000'000;
+    if (theCurrentVM->runState == VM_RUNNING && Disk_AwaitsSpace()) {
+        if (state.spaceMessage == 0) {
+            state.spaceMessage = VUI_AddStatusMessage(
+                "@&!*@*@(msg.checkpoint.awaitsSpace)The virtual machine is paused until there is "
+                "free space for it on the host's disk.");
+            Warning("CPT: The disks can't be opened for lack of space. The guest waits for it.\n");
+        }
+        VERIFY(Poll_Callback(PollMaskMainThread, PollFlagRemoveAtPowerOff, ContinueWithDisks,
+                             nullptr, PollRTime, kRetryUs, nullptr) == PollSuccess);
+        return;
+    }
+    RemoveSpaceMessage();
+    CptVCPU_RequestState(CHECKPOINT_MODE_CONTINUE_SYNC);
+}
+
 // --- An operation under a stun ---
 
 struct DiskOp {
@@ -318,7 +346,7 @@ void Checkpoint_Unstun(CheckpointDoneFn done, void* data) {
     state.stunDone = done;
     state.stunData = data;
     StartTiming(Phase::Unstun);
-    CptVCPU_RequestState(CHECKPOINT_MODE_CONTINUE_SYNC);
+    ContinueWithDisks(nullptr);
     if (state.operation != CHECKPOINT_OPERATION_CHANGED_GROUPS &&
         ConfigDB_GetBool(false, "checkpoint.stuntiming")) {
         Log("%s: vm stopped for %ld us\n", __func__, NowUs() - TimingOf(Phase::Total).startUs);
@@ -362,6 +390,7 @@ void Checkpoint_StunForDiskOp(void (*operation)(void* data), CheckpointDiskOpDon
 
 void CheckpointStun_PowerOff() {
     DeliverHint(false);
+    RemoveSpaceMessage();
     stunRequested = false;
     waitingStuns.clear();
     for (Timing& timing : timings) {

@@ -50,9 +50,9 @@ bool QEVRequestPowerOff();
 // False when the machine isn't running, or, with a message to the user, while its disks are
 // consolidated.
 bool QEVRequestReset();
-// Powers off and goes back to a snapshot. Does nothing, with a line in the log, when the machine
-// isn't running.
-void QEVRequestRevert(uint32_t snapshotUid);
+// Powers off and goes back to a snapshot. False, with a line in the log, when the machine isn't
+// running.
+bool QEVRequestRevert(uint32_t snapshotUid);
 
 // `error` is 0 on success.
 using QEVSuspendDoneFn = void (*)(void* data, int error);

@@ -145,34 +145,35 @@ bool QEVRequestReset() {
     return true;
 }
 
-void QEVRequestRevert(uint32_t snapshotUid) {
+bool QEVRequestRevert(uint32_t snapshotUid) {
     if (!DisksAreFree()) {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.revert.commitOn)Performing disk cleanup, cannot revert.\n");
-        return;
+        return false;
     }
     if (!qevState.poweredOn) {
         Warning("invalid state: cannot revert\n");
-        return;
+        return false;
     }
     if (theCurrentVM == nullptr) {
         Warning("revert: VM=NULL\n");
-        return;
+        return false;
     }
     const VMRunState state = theCurrentVM->runState;
     if (state == VM_POWERING_ON) {
         Warning("revert: The virtual machine is not initialized yet.\n");
-        return;
+        return false;
     }
     if (state != VM_RUNNING) {
         Warning("revert: The virtual machine is in state %d\n", state);
-        return;
+        return false;
     }
     Warning("\n\nQEVRequestRevert\n");
     powerCycleWishes.revertUid = snapshotUid;
     SetRunState(VM_REVERT_REQUESTED);
     // Going back to a snapshot replaces what the power-off would do with one.
     SnapshotQEV_SetPowerOffActionEnabled(false);
+    return true;
 }
 
 void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {

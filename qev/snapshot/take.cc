@@ -51,7 +51,7 @@ struct Request : SnapshotQEVTakeParams {
     MsgList messages;
     bool stateSaved = false;
     bool rolledBack = false;
-    bool awaitsStun = false;
+    bool awaitsStun = false;   // or its end
     bool awaitsGuest = false;  // an answer of its tools
     uint64_t progressDone = 0;
     uint64_t progressTotal = 0;
@@ -379,6 +379,7 @@ void SaveStunned(Request* request) {
         request->flags &= ~SNAPSHOT_QEV_LAZY;
     }
     request->stage = lazy ? Request::Stage::LazySaving : Request::Stage::Finishing;
+    request->awaitsStun = true;
     Checkpoint_Unstun(Stunned, request);
 }
 
@@ -564,7 +565,9 @@ void SnapshotQEVEndTakes() {
     for (Request* const request : waiting) {
         if (request->awaitsStun) {
             request->flags &= ~SNAPSHOT_QEV_LAZY;
-            request->error = {SNAPSHOT_E_FAILED};
+            if (!request->stateSaved) {
+                request->error = {SNAPSHOT_E_FAILED};
+            }
             Complete(request);
         } else if (request->awaitsGuest) {
             if (IsUncommitted(*request)) {

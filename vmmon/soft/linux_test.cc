@@ -11,6 +11,8 @@ using testing::HasSubstr;
 using testing::Not;
 
 constexpr std::chrono::seconds kLimit{120};
+// An emulated host, where the software processor is one inside another.
+constexpr std::chrono::seconds kLimitBesideKVM{800};
 
 // Pipes between processors, integer and vector code, and floating point with its printing.
 constexpr char kScript[] = R"sh(
@@ -42,15 +44,17 @@ TEST_P(Linux, ReachesAShellThoughItMovesToOtherMachines) {
     if (!files) {
         GTEST_SKIP() << reason;
     }
+    const std::chrono::seconds limit =
+        boot.other == BareEngine::HostsKVM ? kLimitBesideKVM : kLimit;
     BareLinux guest({.memoryBytes = BareLinux::kKernelMemoryBytes,
                      .numVCPUs = boot.numVCPUs,
                      .vendor = boot.vendor},
                     *files, "cryptomgr.notests", kScript);
-    ASSERT_TRUE(guest.RunUntil("smp: Brought up", kLimit)) << guest.Console();
+    ASSERT_TRUE(guest.RunUntil("smp: Brought up", limit)) << guest.Console();
     guest.MoveTo(boot.other);
-    ASSERT_TRUE(guest.RunUntil("Run /init", kLimit)) << guest.Console();
+    ASSERT_TRUE(guest.RunUntil("Run /init", limit)) << guest.Console();
     guest.MoveTo(BareEngine::Software);
-    ASSERT_TRUE(guest.RunUntil("The shell is done.", kLimit)) << guest.Console();
+    ASSERT_TRUE(guest.RunUntil("The shell is done.", limit)) << guest.Console();
 
     const std::string& console = guest.Console();
     EXPECT_THAT(

@@ -86,6 +86,12 @@ ExtentStep ExtentTask_Write(DiskExtent* extent, ObjLibHandle object, const void*
     return ExtentTask_Transfer(extent, object, {&entry, 1}, true, offsetBytes, bytes, nullptr, 0);
 }
 
+ExtentStep ExtentTask_Sync(DiskExtent* extent, ObjLibHandle object) {
+    Completion completion = {extent, 0};
+    static_cast<void>(ObjLib_StartSync(object, Completion::TransferDone, &completion));
+    co_return co_await completion.Wait();
+}
+
 ExtentStep ExtentTask_ReadParent(DiskExtent* extent, DiskRoute route, uint64_t sector,
                                  uint64_t count, void* buffer) {
     if (count == 0) {

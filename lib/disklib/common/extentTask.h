@@ -44,6 +44,8 @@ ExtentStep ExtentTask_Read(DiskExtent* extent, ObjLibHandle object, void* buffer
                            uint64_t offsetBytes);
 ExtentStep ExtentTask_Write(DiskExtent* extent, ObjLibHandle object, const void* buffer,
                             size_t bytes, uint64_t offsetBytes);
+// Until what has been written is on stable storage.
+ExtentStep ExtentTask_Sync(DiskExtent* extent, ObjLibHandle object);
 // What the sectors hold underneath this extent: the parent's data, or zeros.
 ExtentStep ExtentTask_ReadParent(DiskExtent* extent, DiskRoute route, uint64_t sector,
                                  uint64_t count, void* buffer);

@@ -22,6 +22,26 @@ DiskLibError SyncLedger::Sync(FileExtent* extent) {
     return End(ticket, DiskLib_MakeErrorFromObjLib(ObjLib_Sync(extent->object.Get())));
 }
 
+ExtentStep SyncLedger::SyncTogether(FileExtent* extent) {
+    const uint64_t numFailures = numFailures_;
+    // One that has begun already may miss what the caller has written.
+    const uint64_t needed = numTogether_ + (isSyncing_ ? 2 : 1);
+    while (numTogether_ < needed) {
+        if (isSyncing_) {
+            co_await waiters_.Wait();
+            continue;
+        }
+        isSyncing_ = true;
+        const Ticket ticket = Begin();
+        const DiskLibError result = co_await ExtentTask_Sync(extent, extent->object.Get());
+        static_cast<void>(End(ticket, result));
+        isSyncing_ = false;
+        numTogether_++;
+        waiters_.WakeAll();
+    }
+    co_return FailureSince(numFailures);
+}
+
 DiskLibError SyncLedger::SyncForCaller(FileExtent* extent, DiskLibError (*flush)(FileExtent*)) {
     Ticket ticket;
     {

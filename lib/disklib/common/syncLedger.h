@@ -17,6 +17,7 @@
 #include <set>
 
 #include "lib/disklib/common/extentFile.h"
+#include "lib/disklib/common/extentTask.h"
 
 class SyncLedger {
   public:
@@ -25,6 +26,8 @@ class SyncLedger {
 
     // A sync that runs beside one that fails counts as failed.
     [[nodiscard]] DiskLibError Sync(FileExtent* extent);
+    // The same for a request, while others go on. One sync serves all requests that wait for it.
+    ExtentStep SyncTogether(FileExtent* extent);
     // For DiskExtent_Sync. `flush` is called with the lock held, to write what isn't in the file.
     [[nodiscard]] DiskLibError SyncForCaller(FileExtent* extent,
                                              DiskLibError (*flush)(FileExtent*));
@@ -49,6 +52,11 @@ class SyncLedger {
     };
     Ticket Begin() { return {++numBegun_, numFailures_}; }
     DiskLibError End(const Ticket& ticket, DiskLibError result);
+
+    // Of SyncTogether, which runs one at a time.
+    ExtentWaiters waiters_;
+    bool isSyncing_ = false;
+    uint64_t numTogether_ = 0;  // that have ended
 
     std::map<uint32_t, uint64_t> unsynced_;  // by block, the last sync that had begun before
     std::set<uint32_t> doubtful_;

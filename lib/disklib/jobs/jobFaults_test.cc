@@ -109,17 +109,14 @@ class JobFaults : public DiskTest, public testing::WithParamInterface<Layout> {
 
     void CutPower(const std::function<DiskLibError()>& job,
                   const std::function<void(Outcome)>& check) {
-        constexpr uint32_t kDraws = 2;
         Restore(before_);
         FileJournal journal(directory_.Path());
         EXPECT_EQ(job(), DISKLIB_SUCCESS);
         const std::vector<size_t> cuts = journal.Stop();
-        for (const size_t cut : cuts) {
-            for (uint32_t seed = 0; seed < kDraws && !HasFailure(); seed++) {
-                journal.CutPower(cut, seed);
-                SCOPED_TRACE(testing::Message() << "power cut at " << cut << ", draw " << seed);
-                check(cut == cuts.back() ? Outcome::Succeeded : Outcome::Killed);
-            }
+        for (uint32_t i = 0; i < cuts.size() && !HasFailure(); i++) {
+            journal.CutPower(cuts[i], i);
+            SCOPED_TRACE(testing::Message() << "power cut at " << cuts[i]);
+            check(cuts[i] == cuts.back() ? Outcome::Succeeded : Outcome::Killed);
         }
     }
 

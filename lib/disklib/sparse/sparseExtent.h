@@ -161,7 +161,7 @@ ExtentStep SparseExtentLoadTable(SparseExtent* extent, GTCache::Table* table);
 [[nodiscard]] DiskLibError SparseExtentCreateTable(SparseExtent* extent, uint32_t table);
 // Sees to it that the grains written so far are on stable storage before any table that changes
 // from now on. `numFailures` is that of the ledger before they were written.
-[[nodiscard]] DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent, uint64_t numFailures);
+ExtentStep SparseExtentOrderGrainsFirst(SparseExtent* extent, uint64_t numFailures);
 // Writes a changed table, or leaves it dirty, as the policies say. It is dirty after a failure.
 ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table);
 [[nodiscard]] DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent);

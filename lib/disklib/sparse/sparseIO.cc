@@ -316,7 +316,7 @@ ExtentStep AppendGrains(SparseExtent* extent, SparseGrainAlloc span, const NewGr
                                              SectorsToBytes(*fileSector), SectorsToBytes(sectors),
                                              dataKey, diskSector);
         if (!DiskLib_Failed(error) && grains->carriesOldData) {
-            error = SparseExtentOrderGrainsFirst(extent, numFailures);
+            error = co_await SparseExtentOrderGrainsFirst(extent, numFailures);
         }
         if (DiskLib_Failed(error)) {
             SparseExtentUndoGrowth(extent, *fileSector, sectors);

@@ -263,15 +263,15 @@ DiskLibError SparseExtentCreateTable(SparseExtent* extent, uint32_t table) {
     return WriteDirectorySectors(extent, table / kEntriesPerSector, 1);
 }
 
-DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent, uint64_t numFailures) {
-    DiskLibError error = DISKLIB_SUCCESS;
+ExtentStep SparseExtentOrderGrainsFirst(SparseExtent* extent, uint64_t numFailures) {
     if (std::ranges::count(extent->md->policy, DISKLIB_WRITE_NO_DELAY) != 0) {
-        error = SparseExtentSyncFile(extent);
+        const DiskLibError error = co_await extent->syncs.SyncTogether(extent);
+        extent->needsCheck |= DiskLib_Failed(error);
     } else if (!extent->md->syncBeforeTables) {
         extent->md->syncBeforeTables = numFailures;
     }
     // Another sync may have failed for these grains, and this one hasn't saved them then.
-    return DiskLib_FirstError(error, extent->syncs.FailureSince(numFailures));
+    co_return extent->syncs.FailureSince(numFailures);
 }
 
 ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table) {

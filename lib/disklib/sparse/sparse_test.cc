@@ -289,6 +289,27 @@ TEST_F(ExtentTest, AWriteThatIsRepeatedAfterAFailureStays) {
     }
 }
 
+// A new grain has its own sync, which gets the host's only word about older data. The guest flushes
+// before that has gone round.
+TEST_F(ExtentTest, AFlushLearnsOfASyncThatHasJustFailed) {
+    disk.underneath = kParentStamp;
+    store->holdsRequests = true;
+    for (int round = 0; round < 20; round++) {
+        Create(Plain());
+        ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Write(0, kGrain, 2), DISKLIB_SUCCESS);
+        ExtentUnderTest::Request part;
+        disk.Start(&part, kGrain, 1, false, 4);
+        store->FailCall(2, EIO);
+        while (!store->HasFailed()) {
+            ASSERT_TRUE(store->CompleteOne());
+        }
+        EXPECT_TRUE(DiskLib_Failed(DiskExtent_Sync(disk.extent.get())));
+        EXPECT_TRUE(DiskLib_Failed(disk.Finish(&part)));
+        static_cast<void>(disk.Close());
+    }
+}
+
 TEST_F(ExtentTest, AFileThatHasLostItsEndIsNotWritten) {
     for (const auto& entry : {Plain(), Compressed(false)}) {
         CreateWithGrains(2, entry);

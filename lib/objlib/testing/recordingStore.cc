@@ -76,6 +76,37 @@ struct RecordedObject : ObjLibObject {
         return waited;
     }
 
+    static RecordingStore::Event SyncOf(ObjLibObject* object) {
+        return {RecordingStore::Event::Sync, Of(object).name, store->history.events.size()};
+    }
+
+    static ObjLibError StartSync(ObjLibObject* object, ObjLibDoneFn done, void* clientData) {
+        if (!store->holdsRequests || Of(object).syncDepth != 0) {
+            return Change(SyncOf(object));
+        }
+        if (store->random() % 2 == 0) {
+            store->held_.push_back([event = SyncOf(object), done, clientData] {
+                done(clientData, 0, 0, Change(event));
+            });
+            return OBJLIB_PENDING;
+        }
+        // It ends long before its completion.
+        const ObjLibError error = Change(SyncOf(object));
+        const int untold = ObjLib_Failed(error) ? 1 : 0;
+        store->untoldSyncs_ += untold;
+        store->held_.push_back([=] {
+            done(clientData, 0, 0, error);
+            store->untoldSyncs_ -= untold;
+        });
+        return OBJLIB_PENDING;
+    }
+
+    static ObjLibError Sync(ObjLibObject* object) {
+        const ObjLibError error = Change(SyncOf(object));
+        const bool isHidden = !ObjLib_Failed(error) && store->untoldSyncs_ != 0;
+        return isHidden ? ObjLib_MakeErrnoError(EIO) : error;
+    }
+
     static ObjLibError Change(RecordingStore::Event event) {
         const bool fails = store->Fails();
         if (fails && event.kind == RecordingStore::Event::Sync) {
@@ -116,11 +147,8 @@ constexpr ObjLibBEOps kOps = {
             *isAsync = store->holdsRequests;
             return OBJLIB_SUCCESS;
         },
-    .sync =
-        [](ObjLibObject* object) {
-            return RecordedObject::Change(
-                {RecordingStore::Event::Sync, RecordedObject::Of(object).name});
-        },
+    .sync = RecordedObject::Sync,
+    .startSync = RecordedObject::StartSync,
     .forceSyncMode =
         [](ObjLibObject* object, bool on) {
             RecordedObject::Wait(object, {});
@@ -151,12 +179,16 @@ void RecordingStore::Forget() { history = {objects, {}}; }
 
 void RecordingStore::Replay(const History& past, size_t count, Crash crash) {
     std::vector<bool> isSafe(count);
-    std::map<std::string, bool> endsInSync;
+    std::map<std::string, uint64_t> numSynced;
     for (size_t i = count; i-- > 0;) {
-        const Event::Kind kind = past.events[i].kind;
-        bool& synced = endsInSync[past.events[i].name];
-        synced = kind == Event::Sync || (kind != Event::FailedSync && synced);
-        isSafe[i] = synced;
+        const Event& event = past.events[i];
+        uint64_t& synced = numSynced[event.name];
+        if (event.kind == Event::Sync) {
+            synced = std::max(synced, event.offset);
+        } else if (event.kind == Event::FailedSync) {
+            synced = 0;
+        }
+        isSafe[i] = i < synced;
     }
     objects = past.start;
     for (size_t i = 0; i < count; i++) {

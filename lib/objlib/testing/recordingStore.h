@@ -23,7 +23,8 @@ class RecordingStore {
 
         Kind kind;
         std::string name;
-        uint64_t offset = 0;  // of a write; the new size of a truncation
+        // Of a write. Of a truncation, the new size; of a sync, the events that it takes in.
+        uint64_t offset = 0;
         Bytes data;
     };
 
@@ -76,6 +77,7 @@ class RecordingStore {
     void Record(Event event);
 
     std::vector<std::function<void()>> held_;
+    int untoldSyncs_ = 0;  // that have failed, with their completions still held
     int countdown_ = 0;
     int failures_ = 0;  // that are left once the countdown has ended
     int error_ = 0;

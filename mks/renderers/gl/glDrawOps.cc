@@ -180,6 +180,9 @@ void DrawVertices(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
                               .firstPrimitive = part.firstPrimitive})) {
             return;
         }
+        if (cost.bands > 1) {
+            GLDrawParts_CutToBand(state, cost, part.band);
+        }
         DrawPart(mode, vertices, part, vertices.isIndexed ? &indexes : nullptr);
         GLDraw_AfterDraw();
     }

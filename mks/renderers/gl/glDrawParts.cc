@@ -183,6 +183,18 @@ uint64_t GetPixels(const Shim3DDrawState& state, GLenum mode) {
     return geometry ? most * (std::max(geometry->stage.maxVertices, 3U) - 2) : most;
 }
 
+uint32_t GetHeight(const Shim3DDrawState& state) {
+    uint32_t height = 1;
+    const auto add = [&](Shim3DView* target) {
+        if (const auto* const view = static_cast<const GLTextureView*>(target)) {
+            height = std::max(height, GLSurface_MipExtent(*view->surface, view->firstMip).height);
+        }
+    };
+    std::ranges::for_each(state.renderTargetViews, add);
+    add(state.depthStencilView);
+    return height;
+}
+
 bool HasPixelLoops(const Shim3DDrawState& state) {
     const GLShaderObject* const pixel = GetShader(state, VMGI_PROGRAM_PIXEL);
     return drawn.stop && pixel && pixel->stage.hasLoops;
@@ -226,9 +238,42 @@ void WaitForLoops() {
 std::chrono::nanoseconds glLongestLoops = std::chrono::seconds(10);
 
 GLDrawCost GLDrawCost_Get(const Shim3DDrawState& state, GLenum mode) {
-    return {.mostVertices = GetMostVertices(state),
-            .pixels = glManager.drawsWithProcessor ? GetPixels(state, mode) : 0,
-            .hasPixelLoops = HasPixelLoops(state)};
+    constexpr uint64_t kMostBands = 256;
+    GLDrawCost cost = {.mostVertices = GetMostVertices(state),
+                       .pixels = glManager.drawsWithProcessor ? GetPixels(state, mode) : 0,
+                       .hasPixelLoops = HasPixelLoops(state)};
+    // Vertices are written to buffers once.
+    if (cost.pixels > kMostPixels && !state.streamOutput) {
+        cost.height = GetHeight(state);
+        cost.bands = static_cast<uint32_t>(
+            std::min({cost.pixels / kMostPixels + 1, kMostBands, uint64_t{cost.height}}));
+        cost.pixels /= cost.bands;
+    }
+    return cost;
+}
+
+void GLDrawParts_CutToBand(const Shim3DDrawState& state, const GLDrawCost& cost, uint32_t band) {
+    const auto edge = [&](uint32_t number) {
+        return static_cast<int32_t>(uint64_t{cost.height} * number / cost.bands);
+    };
+    const bool isCut = state.fixed.scissorEnable != 0;
+    GLState_Set(GLSwitch::ScissorTest, true);
+    for (uint32_t i = 0; i < std::min<uint32_t>(glManager.maxViewports, kSVGADXViewports); i++) {
+        const SVGADXScissorRect& rect = state.scissorRects[i];
+        const int32_t left = isCut ? std::max(rect.left, 0) : 0;
+        const int32_t right = isCut ? std::max(rect.right, left) : INT32_MAX;
+        const int32_t top = std::max(edge(band), isCut ? rect.top : 0);
+        const int32_t bottom = std::min(edge(band + 1), isCut ? rect.bottom : INT32_MAX);
+        const GLsizei height = std::max(bottom - top, 0);
+        if (vmGL_ARB_viewport_array.present) {
+            _vmglScissorIndexed(i, left, top, right - left, height);
+        } else if (i == 0) {
+            _vmglScissor(left, top, right - left, height);
+        }
+    }
+    glManager.dirty.scissorCount = kSVGADXViewports;
+    glManager.dirty.groups |= SHIM3D_DIRTY_SCISSOR_RECTS | SHIM3D_DIRTY_FIXED_STATE;
+    glManager.dirty.fixedState = SHIM3D_ALL_FIXED_ITEMS;
 }
 
 // ---- Indexes ----------------------------------------------------------------------------------
@@ -351,6 +396,11 @@ void GLDrawParts::Advance() {
     } else if (drawn.pixels >= kMostPixels) {
         WaitForPixels();
     }
+    if (part_.band + 1 < cost_.bands) {
+        part_.band++;
+        return;
+    }
+    part_.band = 0;
     if (nextVertex_ < vertexCount_) {
         part_.firstVertex = nextVertex_;
         part_.firstPrimitive = nextPrimitive_;
@@ -378,7 +428,8 @@ bool GLDrawParts::Next() {
                      .vertexCount = 0,
                      .firstInstance = std::min(progress->instance, instanceCount_),
                      .instanceCount = 0,
-                     .firstPrimitive = progress->primitive};
+                     .firstPrimitive = progress->primitive,
+                     .band = std::min(progress->band, cost_.bands - 1)};
             progress->isUnfinished = false;
         }
         Choose();
@@ -397,11 +448,17 @@ bool GLDrawParts::Next() {
         progress->instance = part_.firstInstance;
         progress->vertex = part_.firstVertex;
         progress->primitive = part_.firstPrimitive;
+        progress->band = part_.band;
         return false;
     }
-    Adapt(now);
-    partBegin_ = now;
-    Choose();
+    // All bands get the same vertices, also when the draw goes on later.
+    if (cost_.bands == 1) {
+        Adapt(now);
+        partBegin_ = now;
+    }
+    if (part_.band == 0) {
+        Choose();
+    }
     return true;
 }
 

@@ -35,13 +35,18 @@ struct GLDrawPart {
     uint32_t firstInstance;
     uint32_t instanceCount;
     uint32_t firstPrimitive;  // of each instance
+    uint32_t band;            // of the targets
 };
 
 // What a draw may cost. It stays the same while the context and its state do.
 struct GLDrawCost {
     uint32_t mostVertices = 0;  // of a part, to begin with
-    uint64_t pixels = 0;        // that a primitive may fill
+    uint64_t pixels = 0;        // that a primitive may fill, in each band
     bool hasPixelLoops = false;
+    // A long shader can take minutes for one primitive that fills a large target. That is then
+    // drawn in horizontal bands.
+    uint32_t bands = 1;
+    uint32_t height = 0;  // of the targets
 };
 GLDrawCost GLDrawCost_Get(const Shim3DDrawState& state, GLenum mode);
 
@@ -65,7 +70,7 @@ class GLDrawParts {
     void Advance();
     void Adapt(Clock::time_point now);
     bool IsLast() const {
-        return nextVertex_ >= vertexCount_ &&
+        return cost_.bands == 1 && nextVertex_ >= vertexCount_ &&
                part_.instanceCount >= instanceCount_ - part_.firstInstance;
     }
 
@@ -84,6 +89,10 @@ class GLDrawParts {
     Clock::time_point begin_;
     Clock::time_point partBegin_;
 };
+
+// Leaves nothing to draw to but the part's band, and what the guest's scissors leave of it. The
+// next draw sends the guest's again.
+void GLDrawParts_CutToBand(const Shim3DDrawState& state, const GLDrawCost& cost, uint32_t band);
 
 // A fan has its first vertex in all triangles, so that parts behind the first one need indexes.
 // Binds them: 32 bits each, as many as the part has vertices, from `offset` on. False when GL

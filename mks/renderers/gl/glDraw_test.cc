@@ -493,6 +493,51 @@ TEST_P(GLDrawTest, EndlessLoopsEnd) {
     glLongestLoops = longest;
 }
 
+// A triangle with a long shader takes a while on a large target, which is drawn in bands. Together
+// they have each pixel that the guest's scissors leave, and none twice.
+TEST_P(GLDrawTest, LongShadersDrawInBands) {
+    constexpr uint32_t kWide = 4096, kInstructions = 4000;
+    constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0F);
+    static uint32_t numDraws;
+    static decltype(_vmglDrawArrays) draw;
+    const SM4Tokens one =
+        SM4Instr(SM4_OP_MAD, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_TEMP), 0,
+                              SM4Src(SM4_OPERAND_TEMP), 0, 0x4002, kOne, kOne, kOne, kOne});
+    state_.stages[1].shaderId = DefineShader(
+        1, SM4Stream(SM4_PS_4_0, {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                                  SM4Instr(SM4_OP_DCL_TEMPS, {1}), SM4Repeat(kInstructions, one),
+                                  SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
+                                                        SM4Src(SM4_OPERAND_TEMP), 0}),
+                                  SM4Instr(SM4_OP_RET)}));
+    const uint32_t target = MKSRenderOps_DefineSurface(
+        {.format = SVGA3D_R8_UNORM, .extent = {kWide, kWide, 1}, .usageClass = MKS_SURFACE_GUEST});
+    state_.renderTargetViewIds[0] =
+        Ops().DXDefineRenderTargetView(target, SVGA3D_R8_UNORM, 3, {0, 0, 1});
+    state_.viewports[0] = {0, 0, kWide, kWide, 0, 1};
+    SetRasterizer([](MKSRenderRasterizerState* state) { state->scissorEnable = 1; });
+    state_.numScissorRects = 1;
+    state_.scissorRects[0] = {100, 1000, 200, 4000};
+
+    alignas(8) std::array<uint8_t, MKS_RENDER_QUERY_RESULT_SIZE> result = {};
+    const uint32_t query = Ops().DXCreateQuery(cid_, 0, 0, result.data());
+    Ops().DXBeginQuery(query);
+    numDraws = 0;
+    draw = std::exchange(_vmglDrawArrays, [](GLenum mode, GLint first, GLsizei count) {
+        numDraws++;
+        draw(mode, first, count);
+    });
+    Draw();
+    _vmglDrawArrays = draw;
+    Ops().DXEndQuery(query);
+    while (!Ops().DXGetQueryResult(query, result.data())) {
+    }
+    uint32_t samples;
+    memcpy(&samples, result.data(), sizeof samples);
+    EXPECT_EQ(samples, 100u * 3000u);
+    EXPECT_GT(numDraws, 2u);
+    Ops().DXDestroyQuery(query);
+}
+
 // Each function calls the next one twice, and compilers put them in line.
 TEST_P(GLDrawTest, CallsDontMultiply) {
     constexpr uint32_t kFunctions = 40;
