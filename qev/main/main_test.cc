@@ -177,9 +177,10 @@ TEST(Main, RunsForAnOrdinaryUserWithoutRootsHelp) {
     if (geteuid() != 0 || system(AS_USER "true 2>/dev/null") != 0) {
         GTEST_SKIP() << "needs root, and user namespaces for others";
     }
-    const Process process("idle.qev", "chmod 777 . tmp; export HOME=$PWD;",
-                          "unshare --mount sh -c 'mount -t tmpfs run /run && exec " AS_USER
-                          QEV_SOURCE_DIR "/tools/coverSockets $PWD/tmp \"$@\"' sh");
+    const Process process(
+        "idle.qev", "chmod 777 . tmp; export HOME=$PWD;",
+        "unshare --mount sh -c 'mount -t tmpfs run /run && exec " AS_USER QEV_SOURCE_DIR
+        "/tools/coverSockets $PWD/tmp \"$@\"' sh");
 #undef AS_USER
     EXPECT_EQ(process.Wait(), 0) << process.Read("err");
     struct stat status;
