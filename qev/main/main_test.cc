@@ -178,13 +178,13 @@ TEST(Main, RunsForAnOrdinaryUserWithoutRootsHelp) {
         GTEST_SKIP() << "needs root, and user namespaces for others";
     }
     const Process process(
-        "idle.qev", "chmod 777 . tmp; export HOME=$PWD;",
+        "idle.qev", "mkdir sockets; chown 1234 sockets; chmod 777 . tmp; export HOME=$PWD;",
         "unshare --mount sh -c 'mount -t tmpfs run /run && exec " AS_USER QEV_SOURCE_DIR
-        "/tools/coverSockets $PWD/tmp \"$@\"' sh");
+        "/tools/coverSockets $PWD/sockets \"$@\"' sh");
 #undef AS_USER
     EXPECT_EQ(process.Wait(), 0) << process.Read("err");
     struct stat status;
-    ASSERT_EQ(stat(process.Path("tmp/0").c_str(), &status), 0) << "no sockets in his directory";
+    ASSERT_EQ(stat(process.Path("sockets/0").c_str(), &status), 0) << "no sockets in his directory";
     EXPECT_EQ(status.st_uid, 1234u);
 }
 
