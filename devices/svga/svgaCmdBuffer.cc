@@ -200,8 +200,7 @@ std::optional<Reached> RunFromMob(const SVGACBHeader& header) {
 bool PutOff(const Buffer& buffer, uint32_t offset) {
     SVGAShared* const svga = svgaUser.shared;
     const MXLockScope lock(&svga->commandBufferLock);
-    if (svga->contexts[buffer.context].preempt != 0 &&
-        !SVGALongCommand_IsUnfinished()) {
+    if (svga->contexts[buffer.context].preempt != 0 && !SVGALongCommand_IsUnfinished()) {
         return false;
     }
     WriteHeader(buffer, offsetof(SVGACBHeader, offset), offset);

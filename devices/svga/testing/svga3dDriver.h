@@ -146,7 +146,8 @@ class Driver : public Guest {
         for (const uint32_t word : words) {
             svgaUser.fifo[next / kWord] = word;
             next += kWord;
-            next = next == svgaUser.fifo[SVGA_FIFO_MAX] ? svgaUser.fifo[SVGA_FIFO_MIN].load() : next;
+            next =
+                next == svgaUser.fifo[SVGA_FIFO_MAX] ? svgaUser.fifo[SVGA_FIFO_MIN].load() : next;
         }
         svgaUser.fifo[SVGA_FIFO_NEXT_CMD] = next;
         this->Set(SVGA_REG_SYNC, 1);
