@@ -273,8 +273,8 @@ void Image::ReadCD(CDROMCommand* command, uint32_t first, uint32_t count) {
                       subchannel, fields, errorFlags);
         return CDROM_Finish(command, kSenseInvalidFieldInCdb);
     }
-    const auto numSectors = static_cast<uint32_t>(
-        std::min<size_t>(count, command->buffer.size() / kCDROMSectorSize));
+    const auto numSectors =
+        static_cast<uint32_t>(std::min<size_t>(count, command->buffer.size() / kCDROMSectorSize));
     if (numSectors == 0) {
         return CDROM_Finish(command, kSenseInvalidFieldInCdb);
     }
