@@ -435,9 +435,7 @@ DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk) {
         return DEVICE_CONNECT_DONE;
     }
     if (drive->remote) {
-        RemoteCDROMQEV_ConnectCallback(disk, false);
-        Disk_SetConnectionStatus(disk->name, false, DEVICE_CONNECT_DONE);
-        return DEVICE_CONNECT_DONE;
+        return RemoteCDROMQEV_ConnectCallback(disk, false);
     }
     if (drive->guestLocked && !MayBreakLock(disk)) {
         return DEVICE_CONNECT_LATER;
@@ -474,6 +472,7 @@ DeviceConnectResult RemoteCDROMQEV_ConnectCallback(DiskHandle* disk, bool on) {
         drive->guestLocked = false;
         drive->state = kBeingRemoved;
     }
+    Disk_SetConnectionStatus(disk->name, on, DEVICE_CONNECT_DONE);
     return DEVICE_CONNECT_DONE;
 }
 
@@ -508,7 +507,8 @@ void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command) {
         return ReportEvent(drive, command);
     }
     if (opcode == SCSI_PREVENT_ALLOW_REMOVAL && drive->IsConnected()) {
-        drive->guestLocked = command->cdb[4] != 0;
+        // The bit above it only says which of the drive's two locks is meant.
+        drive->guestLocked = (command->cdb[4] & 1) != 0;
     }
     Forward(disk, command);
 }

@@ -12,6 +12,8 @@
 #include "qev/main/device/hotPlug.h"
 
 struct MXRecLock;
+struct OPROM;
+struct PCIConfigHeader;
 
 // The id that a parallel SCSI adapter has itself on its bus.
 inline constexpr uint32_t kSCSIAdapterTarget = 7;
@@ -81,6 +83,14 @@ enum HBADiskError : uint32_t {
 void HBACommon_DiskErrorDialog(const SCSIDevice* device, HBADiskError error);
 // The guest writes the target's disk for the first time.
 void HBACommon_HandleFirstWrite(const HBAAdapter* adapter, uint32_t target);
+
+// ---- Option ROMs -------------------------------------------------------------------------------
+
+// For PCI_SetOptionROMInitHook: gives the adapter's disks to its ROM, which is running on this
+// virtual CPU, and the adapter's ports to its EBX. The answer is the ROM's, all ones for one that
+// doesn't keep to the tables of hbaOptionROM.cc.
+uint32_t HBACommon_OPROMInit(const HBAAdapter& adapter, const OPROM* rom,
+                             const PCIConfigHeader& header);
 
 // ---- Settings ----------------------------------------------------------------------------------
 
