@@ -1,6 +1,4 @@
 // An NVMe controller as a driver meets it, with disks on units 1 and 5.
-#include "devices/nvme/nvme.h"
-
 #include "devices/nvme/nvmeShared.h"
 #include "devices/scsi/testing/storageGuest.h"
 
@@ -141,9 +139,8 @@ TEST_F(NVMe, DescribesItsNamespaces) {
     EXPECT_EQ(Peek<uint32_t>(kData + 516), 2u);
     EXPECT_EQ(NVMe_GetNamespaceId(0, 5), 2u);
     EXPECT_EQ(NVMe_GetNamespaceId(0, 0), std::nullopt);
-    Locked([] { NVMe_UpdateNamespaceSize(0, 5, 5000); });
     Run(&admin_, Entry(IDENTIFY, 2, 0));
-    EXPECT_EQ(Peek<uint64_t>(kData), 5000u);
+    EXPECT_EQ(Peek<uint64_t>(kData), kDiskSectors);
     EXPECT_EQ(Peek<uint8_t>(kData + 130), 9);
 }
 

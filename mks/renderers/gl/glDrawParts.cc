@@ -354,7 +354,9 @@ GLDrawParts::GLDrawParts(const Shim3DDrawState& state, const GLDrawCost& cost, G
                          uint32_t vertexCount, uint32_t instanceCount, const GLIndexes* indexes)
     : state_(state),
       mode_(mode),
-      vertexCount_(GetPattern(mode).step == 0 ? std::min(vertexCount, kMostUncut) : vertexCount),
+      vertexCount_(GetPattern(mode).step == 0
+                       ? std::min(vertexCount, std::max(kMostUncut, cost.mostVertices))
+                       : vertexCount),
       instanceCount_(instanceCount),
       indexes_(indexes),
       cost_(cost),
