@@ -16,9 +16,7 @@ class CDROMDrive : public Guest {
                                 .buffer = data,
                                 .done = [](CDROMCommand*) {}};
         std::ranges::copy(cdb, command.cdb.begin());
-        Locked([&] {
-            CDROMDevice_ProcessCommand(Disk_HandleLookupFromName("sata0:1"), &command);
-        });
+        Locked([&] { CDROMDevice_ProcessCommand(Disk_HandleLookupFromName("sata0:1"), &command); });
         EXPECT_EQ(command.sense.key, 0);
         return data;
     }
