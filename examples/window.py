@@ -112,16 +112,17 @@ class Window:
 
     def handle_events(self):
         """False when the window is closed."""
-        moved = False
         while self.display.pending_events():
-            event = self.display.next_event()
-            if event.type == X.ConfigureNotify:
-                moved = True
-            elif event.type == X.DestroyNotify or (
-                    event.type == X.ClientMessage and event.data[1][0] == self.deletion):
-                return False
-        if moved:
-            self.define()
+            moved = False
+            while self.display.pending_events():
+                event = self.display.next_event()
+                if event.type == X.ConfigureNotify:
+                    moved = True
+                elif event.type == X.DestroyNotify or (
+                        event.type == X.ClientMessage and event.data[1][0] == self.deletion):
+                    return False
+            if moved:
+                self.define()  # asks the X server, whose answers may bring more events
         return True
 
     def run(self):

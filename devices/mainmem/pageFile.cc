@@ -11,6 +11,7 @@
 
 #include "devices/mainmem/mainMemInt.h"
 #include "lib/file/file.h"
+#include "lib/file/fileOwner.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
@@ -224,6 +225,9 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenNamed(const std::string& p
     if (!made->file_) {
         made->Fail(errno);
         return nullptr;
+    }
+    if ((openFlags & O_CREAT) != 0) {
+        FileOwner_Give(made->file_.Get(), path);
     }
     return made;
 }

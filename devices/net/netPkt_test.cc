@@ -83,10 +83,11 @@ TEST(NetPkt, FillsChecksumsWhateverTheyComeTo) {
 }
 
 TEST(NetPkt, RefusesRequestsThatDoNotFit) {
-    const Frame frame = TestDatagram{.payload = TestFrame_Pattern(3000)}.Build();
+    const Frame frame = TestDatagram{.payload = TestFrame_Pattern(5000)}.Build();
     const NetPktOffload good = Parsed(frame, {.mss = 1448});
     const std::pair<const char*, void (*)(NetPktOffload*)> cases[] = {
         {"segments too long", [](NetPktOffload* o) { o->mss = 1601 - o->hdrLen; }},
+        {"thousands of segments", [](NetPktOffload* o) { o->mss = 1; }},
         {"payload beyond the frame", [](NetPktOffload* o) { o->payLen++; }},
         {"no payload", [](NetPktOffload* o) { o->payLen = 0; }},
         {"IP sum beyond the headers", [](NetPktOffload* o) { o->ipcLen = 41; }},

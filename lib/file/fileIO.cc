@@ -13,6 +13,7 @@
 
 #include "lib/file/file.h"
 #include "lib/file/fileInt.h"
+#include "lib/file/fileOwner.h"
 #include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
@@ -183,6 +184,9 @@ FileIOResult FileIO_Create(FileIODescriptor* file, const std::string& path, uint
     }
     if (!opened.fd) {
         return OpenFailure("FILE:open error on %s: %s\n", path);
+    }
+    if (action != FIO_ACT_OPEN) {
+        FileOwner_Give(opened.fd.Get(), path);
     }
     if ((flags & FIO_DELETE_ON_OPEN) && Posix_Unlink(path) != 0) {
         return OpenFailure("FILE:unlink error on %s: %s\n", path);

@@ -7,6 +7,7 @@
 
 #include "lib/file/file.h"
 #include "lib/file/fileInt.h"
+#include "lib/file/fileOwner.h"
 #include "lib/misc/encoding/cityHash.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/posix.h"
@@ -46,7 +47,9 @@ int FileReplacement::Create(const std::string& target, mode_t mode) {
         path_ = DirectoryOf(target) + PrefixFor(target) + std::to_string(FileRandom32());
         file_.Reset(Posix_Open(path_, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     } while (!file_ && errno == EEXIST);
-    if (!file_) {
+    if (file_) {
+        FileOwner_Give(Fd(), path_);
+    } else {
         path_.clear();
     }
     return Fd();

@@ -516,6 +516,14 @@ SnapshotError Snapshot_IsRevertAllowed(const SnapshotMachine& machine, int32_t u
     if (!error.Failed()) {
         error = GetRevertTarget(&session, uid, &saved);
     }
+    if (!error.Failed()) {
+        constexpr int64_t kBytesPerFile = 1 << 20;  // new disks are small; and the configuration
+        const auto numDisks = static_cast<int64_t>(session.database.Find(uid)->disks.size());
+        const int64_t room = File_GetFreeSpace(session.workingDir, FileMissing::Fail);
+        if (room >= 0 && room < (numDisks + 1) * kBytesPerFile) {
+            error = {SNAPSHOT_E_NOSPACE};
+        }
+    }
     AppendFailure(messages, error);
     return error;
 }

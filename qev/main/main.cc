@@ -22,6 +22,7 @@
 #include "lib/config/preference.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/file/file.h"
+#include "lib/file/fileOwner.h"
 #include "lib/log/log.h"
 #include "lib/log/logOutput.h"
 #include "lib/misc/descriptor.h"
@@ -316,6 +317,7 @@ int CheckpointState() {
         QEVBootstrapFailExit(START_NO_CONFIGURATION);
     }
 
+    FileOwner_SetMachine(configPath);
     const std::string directory = ConfigDB_GetConfigDir().value();
     EnterWorkingDirectory(directory);
     Log("Config file: %s\n", configPath.c_str());

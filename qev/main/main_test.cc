@@ -1,6 +1,7 @@
 // The program from its command line: what it answers, and how it ends.
 #include <gmock/gmock.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -168,6 +169,23 @@ TEST(Main, RefusesWhoCantBecomeRoot) {
     const Process process("idle.qev", "", "setpriv --reuid=65534 --clear-groups");
     EXPECT_EQ(process.Wait(), 1);
     EXPECT_THAT(process.Read("err"), HasSubstr("-19 Zorvan Calvex must be set-UID root"));
+}
+
+// As ./run does it, on a host where root hasn't made the directory of the sockets.
+TEST(Main, RunsForAnOrdinaryUserWithoutRootsHelp) {
+#define AS_USER "setpriv --reuid=1234 --clear-groups unshare --map-root-user --mount "
+    if (geteuid() != 0 || system(AS_USER "true 2>/dev/null") != 0) {
+        GTEST_SKIP() << "needs root, and user namespaces for others";
+    }
+    const Process process(
+        "idle.qev", "mkdir sockets; chown 1234 sockets; chmod 777 . tmp; export HOME=$PWD;",
+        "unshare --mount sh -c 'mount -t tmpfs run /run && exec " AS_USER QEV_SOURCE_DIR
+        "/tools/coverSockets $PWD/sockets \"$@\"' sh");
+#undef AS_USER
+    EXPECT_EQ(process.Wait(), 0) << process.Read("err");
+    struct stat status;
+    ASSERT_EQ(stat(process.Path("sockets/0").c_str(), &status), 0) << "no sockets in his directory";
+    EXPECT_EQ(status.st_uid, 1234u);
 }
 
 TEST(Main, KeepsSecretsOutOfTheLog) {

@@ -39,6 +39,11 @@ ExtentStep SyncLedger::SyncTogether(FileExtent* extent) {
         numTogether_++;
         waiters_.WakeAll();
     }
+    // The host may have told only a caller's sync of what this one hasn't saved.
+    const uint64_t numBegun = numBegun_;
+    while (!callers_.empty() && *callers_.begin() <= numBegun) {
+        co_await waiters_.Wait();
+    }
     co_return FailureSince(numFailures);
 }
 
@@ -50,11 +55,15 @@ DiskLibError SyncLedger::SyncForCaller(FileExtent* extent, DiskLibError (*flush)
             return error;
         }
         ticket = Begin();
+        callers_.insert(ticket.number);
     }
     const DiskLibError result = ExtentFile_Sync(extent);  // requests go on meanwhile
     const DiskChainLockScope scope(extent->lock);
-    const DiskLibError error = End(ticket, result);
-    return DiskLib_FirstError(error, TakeNews());
+    DiskLibError error = End(ticket, result);
+    error = DiskLib_FirstError(error, TakeNews());
+    callers_.erase(ticket.number);
+    waiters_.WakeAll();
+    return error;
 }
 
 DiskLibError SyncLedger::TakeNews() {

@@ -56,7 +56,8 @@ class SyncLedger {
     // Of SyncTogether, which runs one at a time.
     ExtentWaiters waiters_;
     bool isSyncing_ = false;
-    uint64_t numTogether_ = 0;  // that have ended
+    uint64_t numTogether_ = 0;    // that have ended
+    std::set<uint64_t> callers_;  // the tickets of SyncForCaller
 
     std::map<uint32_t, uint64_t> unsynced_;  // by block, the last sync that had begun before
     std::set<uint32_t> doubtful_;

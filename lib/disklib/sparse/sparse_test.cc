@@ -310,6 +310,28 @@ TEST_F(ExtentTest, AFlushLearnsOfASyncThatHasJustFailed) {
     }
 }
 
+// And the other way round: only the flush gets the host's word about the grain.
+TEST_F(ExtentTest, AGrainLearnsOfAFlushThatHasJustFailed) {
+    disk.underneath = kParentStamp;
+    store->holdsRequests = true;
+    for (int round = 0; round < 20; round++) {
+        Create(Plain());
+        ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Write(0, kGrain, 2), DISKLIB_SUCCESS);
+        ExtentUnderTest::Request part;
+        disk.Start(&part, kGrain, 1, false, 4);
+        ASSERT_TRUE(store->CompleteOne());
+        store->FailCall(1, EIO);
+        store->duringSync = [this] {
+            while (store->CompleteOne()) {
+            }
+        };
+        EXPECT_TRUE(DiskLib_Failed(DiskExtent_Sync(disk.extent.get())));
+        EXPECT_TRUE(DiskLib_Failed(disk.Finish(&part)));
+        static_cast<void>(disk.Close());
+    }
+}
+
 TEST_F(ExtentTest, AFileThatHasLostItsEndIsNotWritten) {
     for (const auto& entry : {Plain(), Compressed(false)}) {
         CreateWithGrains(2, entry);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "lib/misc/containers/ioVector.h"
 #include "lib/objlib/objLibBackend.h"
@@ -104,6 +105,9 @@ struct RecordedObject : ObjLibObject {
     static ObjLibError Sync(ObjLibObject* object) {
         const ObjLibError error = Change(SyncOf(object));
         const bool isHidden = !ObjLib_Failed(error) && store->untoldSyncs_ != 0;
+        if (const auto others = std::exchange(store->duringSync, nullptr)) {
+            others();
+        }
         return isHidden ? ObjLib_MakeErrnoError(EIO) : error;
     }
 

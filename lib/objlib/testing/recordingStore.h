@@ -67,6 +67,8 @@ class RecordingStore {
     std::map<std::string, Bytes> objects;  // by URI
     History history;
     bool holdsRequests = false;  // those with a completion wait for CompleteOne or ObjLib_Wait
+    // What other threads do between the next blocking sync and its return.
+    std::function<void()> duringSync;
     std::mt19937 random;
 
   private:

@@ -1,9 +1,13 @@
 // Which libraries the process agrees to load.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "lib/misc/testing/testDirectory.h"
 
@@ -54,6 +58,43 @@ TEST(Dlopen, LoadsByPathOnlyWhatRootHasPutThere) {
     // A link is judged by what it leads to.
     std::filesystem::create_symlink(directory.Path("2/libcopy.so"), directory.Path("0/link.so"));
     EXPECT_EQ(dlopen(directory.Path("0/link.so").c_str(), RTLD_NOW), nullptr);
+}
+
+// ./run makes such a namespace for an ordinary user. There everybody else's files have the same
+// owner.
+TEST(Dlopen, LoadsTheSystemsLibrariesInAUserNamespace) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "needs root to make another user's library";
+    }
+    void* known = dlopen("libz.so.1", RTLD_NOW);
+    ASSERT_NE(known, nullptr) << dlerror();
+    Dl_info info;
+    ASSERT_NE(dladdr(dlsym(known, "crc32"), &info), 0);
+    const std::string system = std::filesystem::canonical(info.dli_fname);
+    const TestDirectory directory;
+    const std::string others = directory.Path("libcopy.so");
+    std::filesystem::copy_file(system, others);
+    std::filesystem::permissions(directory.Path(), std::filesystem::perms(0755));
+
+    constexpr uid_t kUser = 1234;
+    const pid_t child = fork();
+    if (child == 0) {
+        if (setresuid(kUser, kUser, kUser) != 0 || prctl(PR_SET_DUMPABLE, 1) != 0 ||
+            unshare(CLONE_NEWUSER) != 0) {
+            _exit(2);
+        }
+        std::ofstream("/proc/self/uid_map") << "0 " << kUser << " 1" << std::flush;
+        const bool isReadable = access(others.c_str(), R_OK) == 0;
+        const bool isRight = dlopen(system.c_str(), RTLD_NOW) != nullptr && isReadable &&
+                             dlopen(others.c_str(), RTLD_NOW) == nullptr;
+        _exit(isRight ? 0 : 1);
+    }
+    int result;
+    ASSERT_EQ(waitpid(child, &result, 0), child);
+    if (WIFEXITED(result) && WEXITSTATUS(result) == 2) {
+        GTEST_SKIP() << "this host permits no user namespaces";
+    }
+    EXPECT_EQ(result, 0);
 }
 
 }  // namespace
