@@ -1,6 +1,4 @@
 // An AHCI adapter's life: resets, the requests of its register half, and its power-on.
-#include "devices/ahci/ahci.h"
-
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -376,15 +374,6 @@ void AHCIResumeIssuing(const AHCIAdapter& adapter) {
                             [](const AHCIPort& port) { return port.cmdsToIssue != 0; })) {
         MonitorAction_PostMsg(adapter.channel, AHCI_MESSAGE_ISSUE, nullptr, 0, false);
     }
-}
-
-void AHCIUpdateIdentifyCapacity(uint32_t adapterNumber, uint32_t port, uint64_t capacity) {
-    AHCIAdapter* const adapter = FindAdapter(adapterNumber);
-    VERIFY(adapter != nullptr && port < adapter->shared->numPorts);
-    const HBALockScope scope(adapter->lock);
-    ATAIdentity_SetCapacity(&adapter->identities[port], capacity);
-    adapter->shared->ports[port].geometry = ATAIdentity_GetGeometry(adapter->identities[port]);
-    adapter->dirty = true;
 }
 
 USER_CALL(USERCALL_AHCI, UserCallVMLock::Held, AHCIHandleMonitorRequest);

@@ -2,8 +2,8 @@
 // structures in guest memory, its record, and the requests and messages between the halves.
 //
 // The half in the monitor (monitor/devices/ahciRegs.cc) serves the registers and decides when a
-// command slot is issued. The half in the process (ahci.h) executes it. The adapter's lock guards
-// all of this; the guest may read the register page at any time.
+// command slot is issued. The half in the process (ahciInt.h) executes it. The adapter's lock
+// guards all of this; the guest may read the register page at any time.
 #pragma once
 
 #include <cstddef>

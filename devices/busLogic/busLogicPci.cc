@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "devices/busLogic/busLogic.h"
+#include "devices/scsi/hbaCommon.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -141,6 +142,10 @@ bool BusLogicPCI_Init(BusLogicAdapter* adapter) {
         Warning("PCI SCSI: SCSI Option ROM disabled!\n");
     }
     adapter->rom = OPROM_Create(romSize, "SBIOS", "sbios", OvhdUser_SBIOS);
+    PCI_SetOptionROMInitHook(adapter->function, [](void* context) {
+        const auto& owner = *static_cast<BusLogicAdapter*>(context);
+        return HBACommon_OPROMInit(owner, owner.rom.get(), owner.header);
+    });
     return true;
 }
 

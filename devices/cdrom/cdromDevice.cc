@@ -11,7 +11,6 @@
 #include "lib/file/file.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/guestLog.h"
-#include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/scsiCdb/scsiCdb.h"
@@ -47,7 +46,6 @@ struct CDROMDevice {
     bool ejectRequestPending = false;  // the user has broken the guest's lock
     std::optional<int64_t> trayOpenSinceUs;
     std::optional<int64_t> lastPollUs;
-    uint64_t lastActivityMs = 0;
 };
 
 namespace {
@@ -57,10 +55,6 @@ using enum CDROMDevice::State;
 // In the machine's time.
 int64_t reconnectDelayUs;
 int64_t guestPollAllowanceUs;  // a guest that has been silent for longer isn't watching
-
-void NoteActivity(CDROMDevice* drive) {
-    drive->lastActivityMs = Hostinfo_MonotonicTimeNS() / 1'000'000;
-}
 
 // ---- The medium --------------------------------------------------------------------------------
 //
@@ -311,7 +305,6 @@ DeviceConnectResult Connect(const std::string& device, CDROMDevice* drive) {
     }
     drive->backingName = backing->name;
     drive->connectionChanged = true;
-    NoteActivity(drive);
     return DEVICE_CONNECT_DONE;
 }
 
@@ -423,6 +416,9 @@ DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk) {
     const DeviceConnectResult result = Connect(disk->name, drive);
     if (result != DEVICE_CONNECT_DONE) {
         drive->state = kBeingRemoved;
+        drive->ejectRequestPending |= std::exchange(drive->guestLocked, false);
+    } else if (drive->guestLocked) {  // before it was suspended
+        RunNow(disk, SCSI_PREVENT_ALLOW_REMOVAL, 1);
     }
     Disk_SetConnectionStatus(disk->name, true, result);
     return result;
@@ -430,14 +426,11 @@ DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk) {
 
 DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk) {
     CDROMDevice* const drive = disk->cdrom;
-    NoteActivity(drive);
     if (!drive->IsConnected()) {
         return DEVICE_CONNECT_DONE;
     }
     if (drive->remote) {
-        RemoteCDROMQEV_ConnectCallback(disk, false);
-        Disk_SetConnectionStatus(disk->name, false, DEVICE_CONNECT_DONE);
-        return DEVICE_CONNECT_DONE;
+        return RemoteCDROMQEV_ConnectCallback(disk, false);
     }
     if (drive->guestLocked && !MayBreakLock(disk)) {
         return DEVICE_CONNECT_LATER;
@@ -467,28 +460,21 @@ DeviceConnectResult RemoteCDROMQEV_ConnectCallback(DiskHandle* disk, bool on) {
     }
     if (std::exchange(drive->remote, on) != on) {
         drive->connectionChanged = true;
-        NoteActivity(drive);
     }
     if (!on) {
         RemoteCDROM_Disconnect(disk);
         drive->guestLocked = false;
         drive->state = kBeingRemoved;
     }
+    Disk_SetConnectionStatus(disk->name, on, DEVICE_CONNECT_DONE);
     return DEVICE_CONNECT_DONE;
 }
-
-bool CDROMDevice_IsConnected(const DiskHandle* disk) { return disk->cdrom->IsConnected(); }
-
-uint64_t CDROMDevice_LastActivity(const DiskHandle* disk) { return disk->cdrom->lastActivityMs; }
 
 CDROMHandle* CDROMDevice_GetHandle(const DiskHandle* disk) { return disk->cdrom->handle; }
 
 void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command) {
     CDROMDevice* const drive = disk->cdrom;
     const uint8_t opcode = command->cdb[0];
-    if (ReadsData(opcode)) {
-        NoteActivity(drive);
-    }
     if (drive->state == kUndecided) {
         drive->state = drive->SteadyState();
     }
@@ -507,8 +493,9 @@ void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command) {
     if (opcode == SCSI_GET_EVENT_STATUS && (!ready || drive->newMediaPending)) {
         return ReportEvent(drive, command);
     }
-    if (opcode == SCSI_PREVENT_ALLOW_REMOVAL && drive->IsConnected()) {
-        drive->guestLocked = command->cdb[4] != 0;
+    if (opcode == SCSI_PREVENT_ALLOW_REMOVAL) {
+        // The bit above it only says which of the drive's two locks is meant.
+        drive->guestLocked = (command->cdb[4] & 1) != 0 && drive->IsConnected();
     }
     Forward(disk, command);
 }
@@ -523,7 +510,6 @@ void CDROMDevice_ReleaseGuestLocks() {
     ForEachDrive([](DiskHandle* disk) {
         ReleaseLock(disk);
         disk->cdrom->lastPollUs.reset();
-        NoteActivity(disk->cdrom);
     });
     if (GuestOS_IsDarwin(GuestOS_GetId())) {
         ForEachDrive([](DiskHandle* disk) { disk->cdrom->warnOnLock = false; });

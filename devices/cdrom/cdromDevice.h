@@ -26,8 +26,6 @@ DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk);
 DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk);
 // The same for the disc of a remote client.
 DeviceConnectResult RemoteCDROMQEV_ConnectCallback(DiskHandle* disk, bool on);
-bool CDROMDevice_IsConnected(const DiskHandle* disk);
-uint64_t CDROMDevice_LastActivity(const DiskHandle* disk);  // monotonic milliseconds
 
 // As CDROM_ProcessCommand.
 void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command);

@@ -1,4 +1,5 @@
 // What management clients see of disks and their adapters, and may change.
+#include "devices/cdrom/cdromDevice.h"
 #include "devices/scsi/testing/storageGuest.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configLayers.h"
@@ -130,6 +131,34 @@ TEST_F(StorageClasses, ChangeDrivesThatAreDisconnected) {
     EXPECT_FALSE(drive.autoDetect);
     EXPECT_EQ(drive.connectionStatus, DiskFields::DISK_IS_CONNECTED);
     EXPECT_EQ(drive.backingPathName, image);
+}
+
+TEST_F(StorageClasses, DisconnectDiscs) {
+    Start("sata0.present = TRUE\n" + Disc("sata0:1"));
+    DiskHandle* const disk = Disk_HandleLookupFromName("sata0:1");
+    const auto disconnect = [&] {
+        return Refusal([&] {
+            return disks.ConnectionControl.sync(nullptr, "sata0:1", DiskFields::DISK_DISCONNECT_OP);
+        });
+    };
+    const auto status = [&] { return ModuleFields(disks).perCdrom.at(0).connectionStatus; };
+    const struct {
+        uint8_t prevent;  // with the bit for the persistent lock
+        const char* refusal;
+    } cases[] = {{1, "msg.disk.onlineConnectFail"}, {3, "msg.disk.onlineConnectFail"}, {2, ""}};
+    for (const auto& c : cases) {
+        CDROMCommand command = {.cdb = {SCSI_PREVENT_ALLOW_REMOVAL, 0, 0, 0, c.prevent},
+                                .cdbLength = 6,
+                                .done = [](CDROMCommand*) {}};
+        Locked([&] { CDROMDevice_ProcessCommand(disk, &command); });
+        EXPECT_EQ(disconnect(), c.refusal) << int{c.prevent};
+    }
+    EXPECT_EQ(status(), DiskFields::DISK_IS_NOT_CONNECTED);
+    Locked([=] { EXPECT_EQ(RemoteCDROMQEV_ConnectCallback(disk, true), DEVICE_CONNECT_DONE); });
+    EXPECT_EQ(status(), DiskFields::DISK_IS_CONNECTED);
+    EXPECT_EQ(disconnect(), "");
+    EXPECT_FALSE(CDROMDevice_IsConnected(disk));
+    EXPECT_EQ(status(), DiskFields::DISK_IS_NOT_CONNECTED);
 }
 
 TEST_F(StorageClasses, StageWhatIsAddedLater) {

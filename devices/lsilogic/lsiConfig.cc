@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <string_view>
+#include <utility>
 
 #include "devices/lsilogic/lsiInt.h"
 #include "devices/scsi/hbaHosted.h"
@@ -30,6 +31,19 @@ enum PageType : uint8_t {
     SAS_PHY = 0x13,
 };
 constexpr uint8_t kChangeable = 0x10, kPersistent = 0x20;  // beside the type
+
+constexpr std::pair<PageType, const char*> kNamesInLog[] = {
+    {IO_UNIT, "ProcessIOUnitPageRequest"},         {IOC, "ProcessIOCPageRequest"},
+    {SCSI_PORT, "ProcessSCSIPortPageRequest"},     {SCSI_DEVICE, "ProcessSCSIDevicePageRequest"},
+    {MANUFACTURING, "ProcessManuPageRequest"},     {VENDOR, "ProcessZorvanPageRequest"},
+    {SAS_IO_UNIT, "LSILogicSASIOUnitPageRequest"}, {SAS_EXPANDER, "LSILogicSASExpanderPageRequest"},
+    {SAS_DEVICE, "LSILogicSASDevicePageRequest"},  {SAS_PHY, "LSILogicSASPhyPageRequest"},
+};
+// Null for what is no type.
+const char* NameInLog(uint8_t type) {
+    const auto* const row = std::ranges::find(kNamesInLog, type, [](auto& r) { return r.first; });
+    return row == std::end(kNamesInLog) ? nullptr : row->second;
+}
 
 struct PageHeader {
     uint8_t version;
@@ -423,8 +437,8 @@ MPIStatus Act(const PageRow& row, const MPIMessage& request, Page* page) {
         }
         return status;
     }
-    GUEST_WARNING("LSI: Unsupported Action %d on Page %d of type %d\n", action, row.number,
-                  row.type);
+    GUEST_WARNING("LSI: %s: Unsupported Action %d on Page %d\n", NameInLog(row.type), action,
+                  row.number);
     return MPI_INVALID_ACTION;
 }
 
@@ -433,8 +447,7 @@ MPIStatus Serve(LSIAdapter* adapter, const MPIMessage& request, MPIMessage* repl
     const bool extended = (asked.type & EXTENDED) == EXTENDED;
     const uint8_t type = extended ? request.byte6 : asked.type & EXTENDED;
     const bool sas = adapter->IsSAS();
-    if (extended != (type >= SAS_IO_UNIT) || (extended && !sas) ||
-        std::ranges::count(kPages, type, &PageRow::type) == 0) {
+    if (extended != (type >= SAS_IO_UNIT) || (extended && !sas) || NameInLog(type) == nullptr) {
         GUEST_LOG("LSI: Invalid PageType [%d] pageNo %d Action %d\n", type, asked.number,
                   request.byte0);
         return MPI_INVALID_TYPE;
@@ -444,7 +457,7 @@ MPIStatus Serve(LSIAdapter* adapter, const MPIMessage& request, MPIMessage* repl
                candidate.lengths[sas] != 0;
     });
     if (row == std::end(kPages)) {
-        GUEST_LOG("LSI: Unsupported Page %d of type %d Action %d\n", asked.number, type,
+        GUEST_LOG("LSI: %s: Unsupported Page %d Action %d\n", NameInLog(type), asked.number,
                   request.byte0);
         return MPI_INVALID_PAGE;
     }

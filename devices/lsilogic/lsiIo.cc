@@ -163,6 +163,9 @@ Outcome OutcomeOf(const LSIAdapter& adapter, const LSICommand& command) {
             return {MPI_DATA_OVERRUN, 0, kStateNoStatus};
         case SCSI_HOST_INVALID_PARAMETER:
             return {MPI_INVALID_SGL, 0, kStateNoStatus};
+        case SCSI_HOST_HARDWARE_ERROR:
+        case SCSI_HOST_SOFTWARE_ERROR:
+            return {MPI_INTERNAL_ERROR, 0, kStateNoStatus};
         default:
             return {MPI_PROTOCOL_ERROR, 0, kStateNoStatus};
     }

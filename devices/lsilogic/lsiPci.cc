@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "devices/lsilogic/lsiInt.h"
+#include "devices/scsi/hbaCommon.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/string/str.h"
@@ -279,6 +280,10 @@ bool LSILogicPCIInit(LSIAdapter* adapter) {
     adapter->rom = OPROM_Create(
         static_cast<uint32_t>(ConfigDB_GetInt32(0x4000, "lsilogic.opromsize")),
         sas ? "SAS1068BIOS" : "LSIBIOS", sas ? "sas1068bios" : "lsibios", OvhdUser_LSIBIOS);
+    PCI_SetOptionROMInitHook(adapter->function, [](void* context) {
+        const auto& owner = *static_cast<LSIAdapter*>(context);
+        return HBACommon_OPROMInit(owner, owner.rom.get(), owner.header);
+    });
     return true;
 }
 

@@ -1,7 +1,5 @@
 // The life of NVMe controllers and their namespaces, their resets, and what their register halves
 // ask for.
-#include "devices/nvme/nvme.h"
-
 #include <algorithm>
 #include <bit>
 
@@ -299,19 +297,6 @@ std::optional<uint32_t> NVMe_GetNamespaceId(uint32_t number, uint32_t unit) {
         return {};
     }
     return *index + 1;
-}
-
-void NVMe_UpdateNamespaceSize(uint32_t number, uint32_t unit, uint64_t capacity) {
-    const NVMEController* const controller = FindController(number);
-    VERIFY(controller != nullptr);
-    const HBALockScope scope(controller->lock);
-    const std::optional<uint32_t> index = FindNamespace(*controller->shared, unit);
-    VERIFY(index.has_value());
-    NVMENamespace& space = controller->shared->namespaces[*index];
-    Log("NVME-USER: Updating the capacity of namespace (nsIdx=%u) on nvme%u from %lu sectors to "
-        "%lu.\n",
-        *index, number, space.capacity, capacity);
-    space.capacity = capacity;
 }
 
 USER_CALL(USERCALL_NVME, UserCallVMLock::Held, NVMEHandleMonitorRequest);

@@ -229,6 +229,7 @@ Outcome GetLogPage(NVMEShared* shared, const NVMESubmission& entry) {
 
 // ---- Features ----------------------------------------------------------------------------------
 
+constexpr uint8_t kFeatureWriteCache = 0x06;
 constexpr uint8_t kFeatureQueueCounts = 0x07;
 constexpr uint8_t kFeatureVector = 0x09;
 
@@ -272,6 +273,12 @@ Outcome AccessFeature(NVMEController* controller, const NVMESubmission& entry) {
     const auto id = static_cast<uint8_t>(entry.cdw10);
     if (id == kFeatureVector) {
         return AccessVector(shared, entry.cdw11, set);
+    }
+    if (id == kFeatureWriteCache) {
+        constexpr uint32_t kOn = 0x1;
+        uint32_t& off = controller->features.writeCacheOff;
+        off = set ? ~entry.cdw11 & kOn : off;
+        return {NVME_SUCCESS, set || off != 0 ? 0 : kOn};
     }
     if (id == kFeatureQueueCounts) {
         if (set) {

@@ -14,7 +14,7 @@ struct NVMEFeatures {
     uint32_t powerState;
     uint32_t temperatureThreshold;
     uint32_t errorRecovery;
-    uint32_t unused;
+    uint32_t writeCacheOff;
     uint32_t interruptCoalescing;
     uint32_t writeAtomicity;
     uint32_t eventConfiguration;

@@ -97,7 +97,9 @@ NVMEResult ExecuteIO(NVMEController* controller, uint16_t sqId, const NVMESubmis
         MakeFlush(command);
     } else {
         command->cdbLen = SCSICdb_BuildTransfer(transfer, command->cdb);
-        command->cdb[1] = (entry.cdw12 & kForceUnitAccess) != 0 ? kSCSIForceUnitAccess : 0;
+        const bool cached =
+            (entry.cdw12 & kForceUnitAccess) == 0 && controller->features.writeCacheOff == 0;
+        command->cdb[1] = cached ? 0 : kSCSIForceUnitAccess;
         command->xferType = transfer.read ? SCSI_DIRECTION_IN : SCSI_DIRECTION_OUT;
     }
     SCSI_SubmitCommand(controller->bus, command, space.target);

@@ -1,6 +1,4 @@
 // An NVMe controller as a driver meets it, with disks on units 1 and 5.
-#include "devices/nvme/nvme.h"
-
 #include "devices/nvme/nvmeShared.h"
 #include "devices/scsi/testing/storageGuest.h"
 
@@ -120,7 +118,8 @@ TEST_F(NVMe, AnswersAdminCommands) {
         {Entry(SET_FEATURES, 0, 7, 0x003F003F), NVME_SUCCESS, 0x000E000E},
         {Entry(SET_FEATURES, 0, 4, 0x12345), NVME_SUCCESS},
         {Entry(GET_FEATURES, 0, 4), NVME_SUCCESS, 0x2345},
-        {Entry(GET_FEATURES, 0, 6), NVME_INVALID_FIELD},
+        {Entry(GET_FEATURES, 0, 6), NVME_SUCCESS, 1},
+        {Entry(GET_FEATURES, 0, 3), NVME_INVALID_FIELD},
         {Entry(GET_FEATURES, 0, 9, 9), NVME_INVALID_VECTOR},
         {Entry(GET_LOG, 0, 0x00C80002), NVME_SUCCESS},
         {Entry(GET_LOG, 0, 0x03FF0004), NVME_SUCCESS},
@@ -140,9 +139,8 @@ TEST_F(NVMe, DescribesItsNamespaces) {
     EXPECT_EQ(Peek<uint32_t>(kData + 516), 2u);
     EXPECT_EQ(NVMe_GetNamespaceId(0, 5), 2u);
     EXPECT_EQ(NVMe_GetNamespaceId(0, 0), std::nullopt);
-    Locked([] { NVMe_UpdateNamespaceSize(0, 5, 5000); });
     Run(&admin_, Entry(IDENTIFY, 2, 0));
-    EXPECT_EQ(Peek<uint64_t>(kData), 5000u);
+    EXPECT_EQ(Peek<uint64_t>(kData), kDiskSectors);
     EXPECT_EQ(Peek<uint8_t>(kData + 130), 9);
 }
 
@@ -212,6 +210,15 @@ TEST_F(NVMe, FlushesItsDisksWhenAskedAndBeforeAShutdown) {
     numSyncs = 0;
     EXPECT_EQ(Run(&io_, Entry(FLUSH, 2, 0)), 0);
     EXPECT_EQ(numSyncs, 1);
+    for (const uint32_t cached : {0, 1}) {
+        Run(&admin_, Entry(SET_FEATURES, 0, 6, cached));
+        Run(&admin_, Entry(GET_FEATURES, 0, 6));
+        EXPECT_EQ(last_.result, cached);
+        numSyncs = 0;
+        EXPECT_EQ(Run(&io_, Entry(WRITE, 1, 0)), 0);
+        EXPECT_EQ(numSyncs, cached == 0);
+    }
+    numSyncs = 1;
     Write(CC, 4, 0x464001);
     EXPECT_EQ(Read(CSTS, 4), 0x9u);
     EXPECT_EQ(numSyncs, 3);

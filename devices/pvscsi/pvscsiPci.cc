@@ -109,5 +109,9 @@ bool PVSCSIPCIInit(PVSCSIAdapter* adapter) {
     adapter->pci.rom =
         OPROM_Create(static_cast<uint32_t>(ConfigDB_GetInt32(0x10000, "pvscsi.opromSize")),
                      "PVSCSIBIOS", "pvscsibios", OvhdUser_PVSCSIBIOS);
+    PCI_SetOptionROMInitHook(adapter->pci.function, [](void* context) {
+        auto* const pci = static_cast<PCIDevice*>(context);
+        return HBACommon_OPROMInit(*AdapterOf(pci), pci->rom.get(), pci->header);
+    });
     return true;
 }

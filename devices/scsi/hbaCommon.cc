@@ -21,7 +21,6 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/uuidQEV.h"
-#include "qev/main/host/ptsc.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/monitorLoop.h"
@@ -280,25 +279,4 @@ std::optional<uint64_t> HBACommon_GetSASWWID(uint32_t adapterIndex) {
         ConfigDB_WriteConfig();
     }
     return address;
-}
-
-HBAIntrCoalescing HBACommon_GetIntrCoalescing(uint32_t adapterIndex) {
-    const uint32_t i = adapterIndex;
-    const bool pvscsi = Disk_GetAdapterTypeOfIndex(i) == DISK_ADAPTER_PVSCSI;
-    const uint32_t periodMs = std::clamp<uint32_t>(
-        static_cast<uint32_t>(ConfigDB_GetInt32(50, "scsi%u.ic.epochPeriodMS", i)), 5, 1000);
-    const auto perSecond =
-        static_cast<uint32_t>(ConfigDB_GetInt32(2000, "scsi%u.ic.iopsThreshold", i));
-    const HBAIntrCoalescing settings = {
-        .enabled = pvscsi ? ConfigDB_GetBool(true, "scsi%u.intrCoalescing", i)
-                          : ConfigDB_GetBool(true, "scsi%u.ic", i),
-        .haltFire = ConfigDB_GetBool(false, "scsi%u.ic.haltFire", i),
-        .periodTicks = uint64_t{ptscInfo.khz} * periodMs,
-        .ioThreshold = static_cast<uint16_t>(uint64_t{perSecond} * periodMs / 1000),
-        .cifThreshold = static_cast<uint8_t>(ConfigDB_GetInt32(4, "scsi%u.ic.cifThreshold", i)),
-    };
-    Log("SCSI: scsi%u: intr coalescing: o%s period=%umsec cifTh=%u iopsTh=%u hlt=%u\n", i,
-        settings.enabled ? "n" : "ff", periodMs, settings.cifThreshold, perSecond,
-        settings.haltFire);
-    return settings;
 }

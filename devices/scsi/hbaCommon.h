@@ -8,10 +8,11 @@
 #include <optional>
 
 #include "devices/scsi/scsi.h"
-#include "lib/dict/dictionary.h"
 #include "qev/main/device/hotPlug.h"
 
 struct MXRecLock;
+struct OPROM;
+struct PCIConfigHeader;
 
 // The id that a parallel SCSI adapter has itself on its bus.
 inline constexpr uint32_t kSCSIAdapterTarget = 7;
@@ -53,9 +54,6 @@ bool HBACommon_NotifyHotPlug(const HBAAdapter* adapter, uint32_t target, HBAHotP
 
 // The disk exists and is configured. False, logged, when it can't be attached. Main thread.
 [[nodiscard]] bool HBACommon_HotAddTarget(StorageKind kind, uint32_t number, uint32_t target);
-// The target was added for this power cycle only, with these settings; its removal takes them back.
-void HBACommon_SetDeviceConfig(StorageKind kind, uint32_t number, uint32_t target,
-                               DictionaryPtr settings);
 
 // Has the controller give the target up; `done` (may be null) is called from the poll loop when it
 // has gone. False, with a message and without `done`, when there is no such target. Main thread.
@@ -82,19 +80,17 @@ void HBACommon_DiskErrorDialog(const SCSIDevice* device, HBADiskError error);
 // The guest writes the target's disk for the first time.
 void HBACommon_HandleFirstWrite(const HBAAdapter* adapter, uint32_t target);
 
+// ---- Option ROMs -------------------------------------------------------------------------------
+
+// For PCI_SetOptionROMInitHook: gives the adapter's disks to its ROM, which is running on this
+// virtual CPU, and the adapter's ports to its EBX. The answer is the ROM's, all ones for one that
+// doesn't keep to the tables of hbaOptionROM.cc.
+uint32_t HBACommon_OPROMInit(const HBAAdapter& adapter, const OPROM* rom,
+                             const PCIConfigHeader& header);
+
 // ---- Settings ----------------------------------------------------------------------------------
 
 const char* HBACommon_GetProductName(uint32_t adapterIndex);  // of its disks, for firmware
 
 // The SAS address of a SCSI adapter: the configured one, or a new one, which is stored.
 std::optional<uint64_t> HBACommon_GetSASWWID(uint32_t adapterIndex);
-
-// When a SCSI adapter lets completions share an interrupt.
-struct HBAIntrCoalescing {
-    bool enabled;
-    bool haltFire;         // an interrupt that is held back comes when the virtual CPU halts
-    uint64_t periodTicks;  // of the pseudo-TSC, over which the rate of commands is measured
-    uint16_t ioThreshold;  // commands in a period, and
-    uint8_t cifThreshold;  // commands in flight, below which nothing is held back
-};
-HBAIntrCoalescing HBACommon_GetIntrCoalescing(uint32_t adapterIndex);

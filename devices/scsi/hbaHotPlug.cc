@@ -11,7 +11,6 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
-#include "qev/main/device/devicePowerOn.h"
 #include "vmcore/monitorAction.h"
 #include "zorad/modules/Disk.h"
 
@@ -21,7 +20,6 @@ namespace {
 // clients of hot plug belong to the main thread.
 struct Removal {
     std::string name;
-    DictionaryPtr hotAddSettings;
     HotPlugDoneFn done;
     void* data;
 };
@@ -32,13 +30,9 @@ void Finish(const Removal& removal) {
     if (Device* const disk = Device_Lookup(removal.name)) {
         Device_Remove(disk);
     }
-    if (removal.hotAddSettings != nullptr) {
-        Devices_UnsetRecorded(removal.hotAddSettings.get());
-    } else {
-        ConfigDB_UnsetByPrefix("%s.", name);
-        ConfigDB_UnsetByPrefix("sched.%s.", name);
-        ConfigDB_WriteConfig();
-    }
+    ConfigDB_UnsetByPrefix("%s.", name);
+    ConfigDB_UnsetByPrefix("sched.%s.", name);
+    ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
     Disk_Publish();
     Devices_HotPlugNoteChange(removal.name, false);
@@ -88,14 +82,6 @@ bool HBACommon_HotAddTarget(StorageKind kind, uint32_t number, uint32_t target) 
     return false;
 }
 
-void HBACommon_SetDeviceConfig(StorageKind kind, uint32_t number, uint32_t target,
-                               DictionaryPtr settings) {
-    const HBAAdapter* const adapter = FindAdapter(kind, number);
-    if (SCSIDevice* const device = adapter ? SCSI_GetDevice(adapter->bus, target) : nullptr) {
-        device->hotAddSettings = std::move(settings);
-    }
-}
-
 bool HBACommon_HotRemoveTarget(MsgList* messages, StorageKind kind, uint32_t number,
                                uint32_t target, HotPlugDoneFn done, void* data) {
     HBAAdapter* const adapter = FindAdapter(kind, number);
@@ -139,8 +125,7 @@ bool HBACommon_RemoveTarget(HBAAdapter* adapter, uint32_t target) {
     if (device == nullptr || !ConfigDB_GetBool(false, "%s.present", device->name.c_str())) {
         return false;
     }
-    Removal removal = {device->name, std::move(device->hotAddSettings), device->removedFn,
-                       device->removedData};
+    Removal removal = {device->name, device->removedFn, device->removedData};
     SCSI_RemoveDevice(adapter->bus, target);
     if (removals.empty()) {
         Poll_CallbackRTime(FinishFromPoll, nullptr, 0, false, nullptr);

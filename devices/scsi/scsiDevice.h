@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "devices/scsi/scsi.h"
-#include "lib/dict/dictionary.h"
 #include "qev/main/device/hotPlug.h"
 
 inline constexpr size_t kSCSIInquiryLength = 36;
@@ -90,7 +89,6 @@ class SCSIDevice {
     bool beingRemoved = false;
     HotPlugDoneFn removedFn = nullptr;
     void* removedData = nullptr;
-    DictionaryPtr hotAddSettings;  // of a target that was added for this power cycle only
 
   protected:
     // Sets the result of a command that needs no I/O.

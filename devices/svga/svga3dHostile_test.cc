@@ -695,8 +695,7 @@ class Hostile : public svga3dGuest::Guest {
         SVGACmdStatus status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
         // A command that takes hours is given up after some parts, as by a reset.
         constexpr uint32_t kParts = 4;
-        for (uint32_t i = 0; i < kParts && SVGALongCommand_IsUnfinished(SVGAFenceQueue::Fifo);
-             i++) {
+        for (uint32_t i = 0; i < kParts && SVGALongCommand_IsUnfinished(); i++) {
             SVGAFence_SyncAndProcess();
             status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
             of.parts++;

@@ -32,6 +32,7 @@
 #include "lib/user/msg.h"
 #include "mks/input/mksGamingMouse.h"
 #include "mks/main/mksLocks.h"
+#include "mks/swb/renderMain.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "vmcore/intr/intr.h"
@@ -526,7 +527,8 @@ bool SVGACheckpoint_IsSyncDue() { return isSyncDue; }
 // machine over, its end is awaited, if it comes soon.
 static bool CanPause() {
     constexpr uint64_t kLongestWaitNs = 3'000'000'000;
-    return SVGAFifo_CanPause() || Hostinfo_MonotonicTimeNS() - syncBeginNs > kLongestWaitNs;
+    return SVGAFifo_CanPause() || renderMainIn.is3DAway ||
+           Hostinfo_MonotonicTimeNS() - syncBeginNs > kLongestWaitNs;
 }
 
 void SVGACheckpoint_Sync() {

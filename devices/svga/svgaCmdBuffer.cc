@@ -80,6 +80,7 @@ void WriteHeader(const Buffer& buffer, size_t field, uint32_t value) {
 
 void Complete(const Buffer& buffer, SVGACBStatus status) {
     SVGAShared* const svga = svgaUser.shared;
+    SVGALongCommand_Ended();  // the guest may have changed the buffer under its command
     if (status != SVGA_CB_COMPLETED) {
         const MXLockScope lock(&svga->commandBufferLock);
         SVGACommandContext& context = svga->contexts[buffer.context];
@@ -199,8 +200,7 @@ std::optional<Reached> RunFromMob(const SVGACBHeader& header) {
 bool PutOff(const Buffer& buffer, uint32_t offset) {
     SVGAShared* const svga = svgaUser.shared;
     const MXLockScope lock(&svga->commandBufferLock);
-    if (svga->contexts[buffer.context].preempt != 0 &&
-        !SVGALongCommand_IsUnfinished(SVGAFence_GetQueue())) {
+    if (svga->contexts[buffer.context].preempt != 0 && !SVGALongCommand_IsUnfinished()) {
         return false;
     }
     WriteHeader(buffer, offsetof(SVGACBHeader, offset), offset);
@@ -258,8 +258,10 @@ bool SVGACB_WillFinish() {
 
 void SVGACB_Process() {
     if (const std::optional<Buffer> buffer = SVGACB_TakeNext()) {
-        SVGAFence_SelectQueue(buffer->context == 0 ? SVGAFenceQueue::Fifo
-                                                   : SVGAFenceQueue::Priority);
+        const bool hasPriority = buffer->context != 0;
+        SVGAFence_SelectQueue(hasPriority ? SVGAFenceQueue::Priority : SVGAFenceQueue::Fifo);
+        SVGALongCommand_SelectSource(hasPriority ? SVGACommandSource::PriorityBuffers
+                                                 : SVGACommandSource::Buffers);
         Run(*buffer);
         SVGAFence_SelectQueue(SVGAFenceQueue::None);
     }

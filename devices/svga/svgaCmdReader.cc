@@ -213,9 +213,12 @@ SVGACmdStatus SVGACmdReader_Run(const SVGACmdEntry& entry, uint32_t id,
     if (entry.access != SVGACmdStatus::Done) {
         if (entry.access == SVGACmdStatus::Retry) {
             SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_3D_ACTIVE);
-        } else if (IsLegacy(id)) {
+            return entry.access;
+        }
+        if (IsLegacy(id)) {
             WarnOfLegacy();
         }
+        SVGALongCommand_Ended();
         return entry.access;
     }
     const SVGACmdRow& row = *entry.row;

@@ -444,7 +444,8 @@ TEST_F(SVGADXShaders, FeedThemselves) {
 
 // ---- Long draws --------------------------------------------------------------------------------
 
-// A draw of millions of instances is saved while it goes on, and none is lost or drawn twice.
+// A draw of millions of instances is interrupted for other commands and saved while it goes on, and
+// none is lost or drawn twice.
 TEST_F(SVGADXShaders, GoOnAfterASuspension) {
     constexpr uint32_t kInstances = 400'000;
     const ShaderCase test = ReadCases("pixel")[0];
@@ -463,6 +464,14 @@ TEST_F(SVGADXShaders, GoOnAfterASuspension) {
     Send(0);
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     EXPECT_EQ(Peek<SVGACBHeader>(svgaGuest::kHeader).status, 0u) << "done too early";
+    constexpr uint32_t kFence = 30, kNumber = 77;
+    const auto switchContext = [&](uint32_t on) {  // with a header of its own
+        this->Submit({.length = 12}, {1, on, 0}, kSVGADeviceContext, 1);
+    };
+    switchContext(0);
+    RunFromFifo({kFence, kNumber});
+    EXPECT_EQ(svgaUser.fifo[SVGA_FIFO_FENCE], kNumber);
+    switchContext(1);
     Suspend(kSettings);
     EXPECT_EQ(Await(), SVGA_CB_COMPLETED) << ErrorOffset();
     EXPECT_EQ(Peek<uint32_t>(result.address), 1u);

@@ -268,7 +268,6 @@ void SVGAFence_Init() {
 }
 
 void SVGAFence_SelectQueue(SVGAFenceQueue queue) { fences.current = queue; }
-SVGAFenceQueue SVGAFence_GetQueue() { return fences.current; }
 
 // ---- What the guest waits for ------------------------------------------------------------------
 

@@ -18,7 +18,6 @@ void SVGAFence_Init();
 // may be added.
 enum class SVGAFenceQueue : uint32_t { Fifo = 0, Priority = 1, None = 2 };
 void SVGAFence_SelectQueue(SVGAFenceQueue queue);
-SVGAFenceQueue SVGAFence_GetQueue();
 
 // ---- What the guest waits for ------------------------------------------------------------------
 

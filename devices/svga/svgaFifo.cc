@@ -58,6 +58,12 @@ struct Command {
 };
 Command& command = *new Command;
 
+// The guest has written it whole and sees nothing of it in the ring any more, but it isn't done: it
+// waits for the renderer, or takes long.
+bool IsCommandUnfinished() {
+    return svgaUser.shared->consumerStalled != 0 && command.dataTaken == command.dataWords;
+}
+
 // What the guest has written and nobody has taken. Its registers are read once.
 class Ring {
   public:
@@ -175,6 +181,8 @@ void ClearExtendedRegisters() {
 
 void SwitchOn() {
     svgaUser.shared->consumerStalled = 0;
+    SVGALongCommand_SelectSource(SVGACommandSource::Fifo);
+    SVGALongCommand_Ended();
     const uint32_t minBytes = Read(SVGA_FIFO_MIN);
     svgaUser.fifoExtended = minBytes >= kExtendedMin;
     if (svgaUser.fifoExtended) {
@@ -256,6 +264,9 @@ bool SVGAFifo_RegistersValid(uint32_t next, uint32_t stop, uint32_t min, uint32_
 }
 
 bool SVGAFifo_IsIdle() {
+    if (IsCommandUnfinished()) {
+        return false;
+    }
     const uint32_t next = Read(SVGA_FIFO_NEXT_CMD);
     const uint32_t stop = Read(SVGA_FIFO_STOP);
     const uint32_t lastPosition = svgaUser.shared->lastFifoPosition;
@@ -279,6 +290,7 @@ uint32_t SVGAFifo_Process() {
         Word(SVGA_FIFO_BUSY) = 1;
     }
     SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
+    SVGALongCommand_SelectSource(SVGACommandSource::Fifo);
     uint32_t count = 0;
     bool isInterrupted = false;
     bool isStalled = svga->consumerStalled != 0;
@@ -300,7 +312,7 @@ uint32_t SVGAFifo_Process() {
     }
     svga->consumerStalled = isStalled;
     SVGAFence_SelectQueue(SVGAFenceQueue::None);
-    if (tellsBusy && ring.NumWords() == 0) {
+    if (tellsBusy && ring.NumWords() == 0 && !IsCommandUnfinished()) {
         Word(SVGA_FIFO_BUSY) = 0;
     }
     // The rest of a command is to come: nothing can be done before the guest writes on.

@@ -179,6 +179,22 @@ TEST_F(SVGALegacy, QueriesCountSamples) {
     }
 }
 
+// A command that takes long isn't in the ring any more while it goes on.
+TEST_F(SVGALegacy, LongCommandsKeepTheAdapterBusy) {
+    constexpr uint32_t kRects = 2000, kSize = 16384, kContext = 7;
+    Start(kHostBacked);
+    const auto device = MakeDevice(kContext);
+    ASSERT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
+    svgaUser.fifo[SVGA_FIFO_MAX] = 0x10000;
+    Words clear = {
+        svgaLegacyDriver::CLEAR, (5 + kRects * 4) * sizeof(uint32_t), kContext, 1, 0, 0, 0};
+    for (uint32_t i = 0; i < kRects; i++) {
+        clear.insert(clear.end(), {0, 0, kSize, kSize});
+    }
+    RunFromFifo(clear);
+    EXPECT_EQ(svgaUser.shared->consumerStalled, 0u);
+}
+
 // Every state that guests have, as far as it is drawn.
 TEST_F(SVGALegacy, CasesGiveTheirPixels) {
     std::vector<ShaderCase> cases = LegacyCases_Read("fixed");

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "devices/svga/svgaFence.h"
 #include "lib/misc/host/hostinfo.h"
 #include "qev/checkpoint/checkpoint.h"
 
@@ -10,13 +11,13 @@ namespace {
 constexpr uint64_t kPartNs = 50'000'000;
 constexpr uint64_t kPartPixels = uint64_t{1} << 30;
 
-// By queue; the last one is for those who run a command outside the queues.
-std::array<MKSRenderDrawProgress, 3> unfinished;
+std::array<MKSRenderDrawProgress, 3> unfinished;  // by source
+SVGACommandSource current = SVGACommandSource::Fifo;
 
 }  // namespace
 
 MKSRenderDrawProgress* SVGALongCommand_GetProgress() {
-    return &unfinished[static_cast<size_t>(SVGAFence_GetQueue())];
+    return &unfinished[static_cast<size_t>(current)];
 }
 
 SVGACmdStatus SVGALongCommand_PutOff() {
@@ -52,11 +53,11 @@ SVGACmdStatus SVGALongList::End() {
 
 // ---- Running -----------------------------------------------------------------------------------
 
+void SVGALongCommand_SelectSource(SVGACommandSource source) { current = source; }
+
 void SVGALongCommand_Ended() { *SVGALongCommand_GetProgress() = {}; }
 
-bool SVGALongCommand_IsUnfinished(SVGAFenceQueue queue) {
-    return unfinished[static_cast<size_t>(queue)].isUnfinished;
-}
+bool SVGALongCommand_IsUnfinished() { return SVGALongCommand_GetProgress()->isUnfinished; }
 
 void SVGALongCommand_Reset() { unfinished = {}; }
 

@@ -12,7 +12,7 @@
 //     }
 //     return list.End();
 //
-// Each queue of commands (svgaFence.h) can have one that is unfinished.
+// Each source of commands can have one that is unfinished.
 //
 // On the adapter's thread with the user lock held.
 #pragma once
@@ -21,7 +21,6 @@
 #include <cstdint>
 
 #include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaFence.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 
@@ -65,8 +64,14 @@ class SVGALongList {
 
 // ---- For those who run commands ----------------------------------------------------------------
 
-void SVGALongCommand_Ended();  // the command that runs has another status than Retry
+// The guest can switch command buffers off and use the FIFO while one of their commands waits.
+enum class SVGACommandSource : uint8_t { Fifo, Buffers, PriorityBuffers };
+void SVGALongCommand_SelectSource(SVGACommandSource source);
+
+// These are about the selected source.
+void SVGALongCommand_Ended();  // its command is done or refused, or can't be reached any more
 // A command is unfinished: the guest can't take the rest of it back.
-bool SVGALongCommand_IsUnfinished(SVGAFenceQueue queue);
+bool SVGALongCommand_IsUnfinished();
+
 void SVGALongCommand_Reset();  // no command goes on
 void SVGALongCommand_Checkpoint(CheckpointState* state);

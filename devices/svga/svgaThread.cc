@@ -188,6 +188,11 @@ uint32_t RunPass() {
     return commands;
 }
 
+// Commands that need a GPU which the host has lost are looked at now and then.
+bool IsWaitingForGPU() {
+    return renderMainIn.is3DAway && (Shared()->requests & 1U << SVGA_REQUEST_3D_ACTIVE) != 0;
+}
+
 // Until nothing is left to do.
 void RunPasses() {
     uint32_t commands = 0;
@@ -198,8 +203,7 @@ void RunPasses() {
             skipFifo = std::exchange(commands, 0) < kFewCommands;
         }
         Shared()->threadBusy = 0;
-        // Commands that wait for a lost GPU are looked at now and then.
-        if (!SVGAThread_HasWork(skipFifo) || thread->exitRequested || renderMainIn.is3DAway) {
+        if (!SVGAThread_HasWork(skipFifo) || thread->exitRequested || IsWaitingForGPU()) {
             return;
         }
     }

@@ -371,16 +371,6 @@ void ATAIdentity_Seal(ATAIdentity* identity, const ATAGeometry& current) {
     ATA_SetPageChecksum(identity->Bytes());
 }
 
-void ATAIdentity_SetCapacity(ATAIdentity* identity, uint64_t capacity) {
-    auto& words = identity->words;
-    SetNumber(identity, ATA_ID_CAPACITY_48, 4, capacity);
-    SetNumber(identity, ATA_ID_CAPACITY_28, 2, std::min<uint64_t>(capacity, kATAMaxLBA28));
-    SetCurrentGeometry(identity, FitGeometry(capacity, words[ATA_ID_CURRENT_HEADS],
-                                             words[ATA_ID_CURRENT_SECTORS]));
-    words[ATA_ID_CYLINDERS] =
-        FitGeometry(capacity, words[ATA_ID_HEADS], words[ATA_ID_SECTORS]).cylinders;
-}
-
 void ATA_SetPageChecksum(std::span<uint8_t, kATAIdentifyLength> page) {
     constexpr uint8_t kSignature = 0xA5;
     page[kATAIdentifyLength - 2] = kSignature;

@@ -87,8 +87,6 @@ bool ATAIdentity_HasWriteCache(const ATAIdentity& identity);
 ATAGeometry ATAIdentity_GetGeometry(const ATAIdentity& identity);  // the current one; 0 for ATAPI
 // The last step before the guest reads the data: the current geometry and the checksum.
 void ATAIdentity_Seal(ATAIdentity* identity, const ATAGeometry& current);
-// The disk has grown.
-void ATAIdentity_SetCapacity(ATAIdentity* identity, uint64_t capacity);
 
 // Ends a page with its signature and the byte that makes the sum of all 0.
 void ATA_SetPageChecksum(std::span<uint8_t, kATAIdentifyLength> page);

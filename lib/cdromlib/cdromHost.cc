@@ -102,7 +102,7 @@ class HostDrive : public CDROMEmulatedBackend {
     AIOAction PrepareDisc(CDROMCommand* command, Continuation next);
     AIOAction Test(CDROMCommand* command);
     AIOAction Read(CDROMCommand* command, uint32_t first, uint32_t count, Continuation next);
-    AIOAction ReadAudio(CDROMCommand* command, uint32_t block);
+    AIOAction ReadAudio(CDROMCommand* command, uint32_t block, uint32_t count);
     AIOAction SendTOC(CDROMCommand* command);
     AIOAction SendPosition(CDROMCommand* command);
     AIOAction Stop(CDROMCommand* command, void (*next)(CDROMCommand*));
@@ -374,23 +374,26 @@ AIOAction HostDrive::Read(CDROMCommand* command, uint32_t first, uint32_t count,
                                                 : CDROM_INCOMPATIBLE_MEDIA);
 }
 
-AIOAction HostDrive::ReadAudio(CDROMCommand* command, uint32_t block) {
-    cdrom_read_audio request = {};
-    request.addr.lba = static_cast<int>(block);
-    request.addr_format = CDROM_LBA;
-    request.nframes = 1;
-    request.buf = command->buffer.data();
-    const AIOMgrError error = co_await AskDisc(CDROMREADAUDIO, &request);
-    if (!AIOMgr_IsSuccess(error)) {
-        GUEST_LOG("CDROM-LIN:  CDROMREADAUDIO Failed: %s (%lx).\n", Text(error), uint64_t{error});
-        CDROM_Finish(command, kSenseIllegalMode);
-        co_return;
+AIOAction HostDrive::ReadAudio(CDROMCommand* command, uint32_t block, uint32_t count) {
+    for (uint32_t done = 0; done < count;) {
+        cdrom_read_audio request = {};
+        request.addr.lba = static_cast<int>(block + done);
+        request.addr_format = CDROM_LBA;
+        request.nframes = static_cast<int>(std::min<uint32_t>(count - done, CD_FRAMES));
+        request.buf = &command->buffer[size_t{done} * kAudioFrameBytes];
+        const AIOMgrError error = co_await AskDisc(CDROMREADAUDIO, &request);
+        if (!AIOMgr_IsSuccess(error)) {
+            GUEST_LOG("CDROM-LIN:  CDROMREADAUDIO Failed: %s (%lx).\n", Text(error),
+                      uint64_t{error});
+            CDROM_Finish(command, kSenseIllegalMode);
+            co_return;
+        }
+        done += static_cast<uint32_t>(request.nframes);
     }
-    command->numBytes = kAudioFrameBytes;
+    command->numBytes = count * kAudioFrameBytes;
     CDROM_Finish(command);
 }
 
-// One sector is returned, whatever the count.
 void HostDrive::ReadCD(CDROMCommand* command, uint32_t first, uint32_t count) {
     enum Type { kAnyType, kAudio, kMode1, kMode2, kMode2Form1, kMode2Form2 };
     constexpr unsigned kUserData = 0x10, kWholeFrame = 0xF8, kErrorFlags = 0x06;
@@ -419,15 +422,18 @@ void HostDrive::ReadCD(CDROMCommand* command, uint32_t first, uint32_t count) {
         }
         return CDROMNotImplemented(command);
     }
-    if (command->buffer.size() < (wantsAudio ? kAudioFrameBytes : kCDROMSectorSize)) {
+    const uint32_t sectorBytes = wantsAudio ? kAudioFrameBytes : kCDROMSectorSize;
+    const auto numSectors =
+        static_cast<uint32_t>(std::min<size_t>(count, command->buffer.size() / sectorBytes));
+    if (numSectors == 0) {
         return CDROM_Finish(command, kSenseInvalidFieldInCdb);
     }
     if (wantsAudio) {
-        ReadAudio(command, first);
+        ReadAudio(command, first, numSectors);
         return;
     }
-    command->numBytes = kCDROMSectorSize;
-    Read(command, first, 1, [](CDROMCommand* read, CDROMResult result) {
+    command->numBytes = numSectors * sectorBytes;
+    Read(command, first, numSectors, [](CDROMCommand* read, CDROMResult result) {
         CDROM_Finish(read, CDROMResultToSense(result));
     });
 }

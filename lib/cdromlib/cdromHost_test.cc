@@ -122,6 +122,14 @@ AIOMgrError Ask(uint64_t request, void* argument) {
         case BLKGETSIZE:
             *static_cast<unsigned long*>(argument) = kBlocks * 4;
             return AIOMGR_SUCCESS;
+        case CDROMREADAUDIO: {
+            const auto* const read = static_cast<cdrom_read_audio*>(argument);
+            if (read->nframes < 1 || read->nframes > CD_FRAMES) {
+                return AIOMgr_ErrorFromErrno(EINVAL);
+            }
+            std::fill_n(read->buf, read->nframes * CD_FRAMESIZE_RAW, 0xA0);
+            return AIOMGR_SUCCESS;
+        }
         case SG_IO:
             RunPacket(static_cast<sg_io_hdr_t*>(argument));
             return AIOMGR_SUCCESS;
@@ -244,7 +252,9 @@ TEST_P(HostCDROM, ReadsADisc) {
     ASSERT_EQ(data.size(), 4096u);
     EXPECT_EQ(LoadBigEndian<uint32_t>(data.data()), 0x102u);
     EXPECT_EQ(Run({SCSI_READ_10, 0, 0, 0, 0x13, 0x88, 0, 0, 1, 0}, 2048), (Bytes{5, 0x21, 0}));
-    EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 7, 0, 0, 10, 0x10, 0, 0}, 20480).size(), 2048u);
+    EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 7, 0, 0, 10, 0x10, 0, 0}, 20480).size(), 20480u);
+    EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 7, 0, 0, 80, 0xF8, 0, 0}, 188160),
+              Bytes(188160, 0xA0));  // the driver takes 75 frames at a time
     EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 7, 0, 0, 1, 0xF8, 0, 0}, 2048), (Bytes{5, 0x24, 0}));
 
     EXPECT_EQ(

@@ -256,7 +256,7 @@ void Image::ReadSectors(CDROMCommand* command, uint32_t first, uint32_t count, C
     }
 }
 
-// An image has only the user data of its sectors. One sector is returned, whatever the count.
+// An image has only the user data of its sectors.
 void Image::ReadCD(CDROMCommand* command, uint32_t first, uint32_t count) {
     constexpr int kAnyType = 0, kMode1 = 2;
     constexpr unsigned kUserData = 2;
@@ -273,11 +273,13 @@ void Image::ReadCD(CDROMCommand* command, uint32_t first, uint32_t count) {
                       subchannel, fields, errorFlags);
         return CDROM_Finish(command, kSenseInvalidFieldInCdb);
     }
-    if (command->buffer.size() < kCDROMSectorSize) {
+    const auto numSectors =
+        static_cast<uint32_t>(std::min<size_t>(count, command->buffer.size() / kCDROMSectorSize));
+    if (numSectors == 0) {
         return CDROM_Finish(command, kSenseInvalidFieldInCdb);
     }
-    command->numBytes = kCDROMSectorSize;
-    ReadSectors(command, first, 1, [](CDROMCommand* read, CDROMResult result) {
+    command->numBytes = numSectors * kCDROMSectorSize;
+    ReadSectors(command, first, numSectors, [](CDROMCommand* read, CDROMResult result) {
         CDROM_Finish(read, CDROMResultToSense(result));
     });
 }

@@ -101,11 +101,14 @@ TEST_F(ImageCDROM, Answers) {
     }
     EXPECT_EQ(Run({SCSI_REQUEST_SENSE, 0, 0, 0, 4}, 18, kSenseNoMedium), (Bytes{0xF0, 0, 2, 0}));
     EXPECT_EQ(Run({SCSI_MODE_SENSE_10, 0, 0x7F, 0, 0, 0, 0, 1, 0}, 256).size(), 132u);
-    EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 1, 0, 0, 16, 0x10}, 65536).size(), 2048u);
-    const Bytes data = Run({SCSI_READ_10, 0, 0, 0, 0, 7, 0, 0, 4}, 4096);  // room for two
-    ASSERT_EQ(data.size(), 4096u);
-    EXPECT_EQ(data[3], 7);
-    EXPECT_EQ(data[2051], 8);
+    EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 1, 0, 0, 16, 0x10}, 65536).size(), 32768u);
+    for (const Bytes& cdb : {Bytes{SCSI_READ_10, 0, 0, 0, 0, 7, 0, 0, 4},
+                             Bytes{SCSI_READ_CD, 0, 0, 0, 0, 7, 0, 0, 4, 0x10}}) {
+        const Bytes data = Run(cdb, 4096);  // room for two
+        ASSERT_EQ(data.size(), 4096u);
+        EXPECT_EQ(data[3], 7);
+        EXPECT_EQ(data[2051], 8);
+    }
 
     Insert(2'000'000);
     EXPECT_EQ(Run({SCSI_READ_DVD_STRUCTURE, 0, 0, 0, 0, 0, 0, 0, 0, 16}, 16),

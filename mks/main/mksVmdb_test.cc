@@ -20,6 +20,11 @@ int64_t MKS_NowUs() {
     return nowUs += 10'000;
 }
 
+// A host with a display.
+bool MKSX_Start() { return true; }
+void MKSX_Stop() {}
+bool MKSX_HasWindow(uint64_t) { return true; }
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;

@@ -51,6 +51,8 @@ struct MKSRenderDrawProgress {
     uint32_t vertex = 0;     // of the instance; an index if the draw has any
     uint32_t primitive = 0;  // of the instance
     uint32_t band = 0;       // of the targets, where a primitive alone takes long
+
+    bool operator==(const MKSRenderDrawProgress&) const = default;
 };
 
 struct MKSRenderOps {
@@ -138,12 +140,21 @@ MKSRenderFenceStatus MKSRenderOps_PollFences(uint64_t fence);  // never waits
 
 class [[nodiscard]] MKSRenderLongDraw {
   public:
-    explicit MKSRenderLongDraw(MKSRenderDrawProgress* progress) {
+    explicit MKSRenderLongDraw(MKSRenderDrawProgress* progress) : begin_(*progress) {
         mksRenderOps.drawProgress = progress;
     }
-    ~MKSRenderLongDraw() { mksRenderOps.drawProgress = nullptr; }
+    // Each call draws something. If not, there is nothing left to draw: a guest may have changed
+    // what the draw needs, and not all renderers can go on with another one's draw.
+    ~MKSRenderLongDraw() {
+        MKSRenderDrawProgress* const progress = mksRenderOps.drawProgress;
+        progress->isUnfinished = progress->isUnfinished && *progress != begin_;
+        mksRenderOps.drawProgress = nullptr;
+    }
     MKSRenderLongDraw(const MKSRenderLongDraw&) = delete;
     MKSRenderLongDraw& operator=(const MKSRenderLongDraw&) = delete;
+
+  private:
+    const MKSRenderDrawProgress begin_;
 };
 
 // ---- The guest's surface flags ----------------------------------------------------------------

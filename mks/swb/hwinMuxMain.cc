@@ -60,7 +60,20 @@ HWinMuxHandles GetHandles(const Backend& backend, uint32_t id) {
     return handles;
 }
 
+// A window that the host doesn't have would never be seen, and never be heard to go.
+bool CheckHost(const SWBWindow& window) {
+    if (isConnected && (window.hostWindow == 0 || MKSX_HasWindow(window.hostWindow))) {
+        return true;
+    }
+    Warning("MKS-HWinMux: HWin failed to define mksWindow (id=%d).\n", window.id);
+    SWBWindow_MarkForDestroy(window.id);
+    return false;
+}
+
 void Attach(const Backend& backend, const SWBWindow& window) {
+    if (!CheckHost(window)) {
+        return;
+    }
     if (backend.ops->PreDefineWindow && !backend.ops->PreDefineWindow(window, kAttach)) {
         Log("MKS-HWinMux: Failed PreDefineWindow\n");
     }
@@ -127,6 +140,9 @@ void HWinMux_PowerOff() {
 MKS_MODULE_ROW(15, "MKS-HWinMux", .powerOn = HWinMux_PowerOn, .powerOff = HWinMux_PowerOff);
 
 void HWinMux_StartBackends() {
+    if (!isConnected) {
+        return;  // the windows there are can't be shown, and are about to be destroyed
+    }
     MKS_Log(2, "MKS-HWinMux: StartBackends: MacOS=%d D3D=%d GL=%d GDI=%d X11=%d DX11=%d\n", 0, 0,
             IsAvailable(kBackends[0]), 0, IsAvailable(kBackends[1]), 0);
     for (const Backend& backend : kBackends) {
@@ -158,13 +174,15 @@ void ConnectForWindow(const SWBWindow& window) {
         HWinMux_StartBackends();
     } else {
         Log("MKS-HWinMux: Failed HostConnect\n");
-        Warning("MKS-HWinMux: HWin failed to define mksWindow (id=%d).\n", window.id);
+        CheckHost(window);
     }
 }
 
 void PrepareWindow(const SWBWindow& window, uint32_t changes) {
     if (!active) {
         Log("MKS-HWinMux: Failed to define window: No HWin backend available\n");
+    } else if (changes & SWB_WINDOW_DEFINED && !CheckHost(window)) {
+        return;
     } else if (active->ops->PreDefineWindow &&
                !active->ops->PreDefineWindow(window,
                                              changes & (SWB_WINDOW_DEFINED | SWB_WINDOW_DEST))) {
@@ -182,7 +200,7 @@ void HWinMux_DefineWindow(const SWBWindow& window, uint32_t changes) {
     } else if (changes & (SWB_WINDOW_DEFINED | SWB_WINDOW_DEST)) {
         PrepareWindow(window, changes);
     }
-    if (before) {
+    if (before && !(changes & SWB_WINDOW_DEFINED && window.flags & SWB_WINDOW_DESTROY_PENDING)) {
         before->ops->WindowChanged(window, changes);
     }
     if (changes & SWB_WINDOW_DESTROYED) {

@@ -89,7 +89,8 @@ struct Registry {
     bool prefersVideo = false;
     bool wants3D = false;
     bool wantsVideo = false;
-    bool isFullAway = false;  // the host has lost what the full renderer needs
+    bool isFullAway = false;       // the host has lost what the full renderer needs
+    bool isFullAwayKnown = false;  // and the log says why
     int64_t hostRetryUs = kFirstHostRetryUs;
     bool isSwitching = false;
 };
@@ -139,6 +140,9 @@ bool MeetsLimits(const SVGA3dRendererLimits& promised, const char* title, const 
     if (!SVGA3dRendererLimits_Incompatible(promised, registry.limits)) {
         return true;
     }
+    if (registry.isFullAwayKnown) {
+        return false;
+    }
     Log("%s", title);
     SVGA3dRendererLimits_Dump(promised);
     Log("MKS-RenderMain: Reduced Caps:\n");
@@ -160,8 +164,7 @@ bool MeetsPromises(MKSRendererIndex index) {
 
 enum class OnFailure { GoOn, Panic };
 
-// Stops the running renderer and starts another, or none. False when that didn't start, or can't do
-// what it could at power-on.
+// Stops the running renderer and starts another, or none. False when that didn't start.
 bool SwitchRenderer(MKSRendererIndex index, OnFailure onFailure) {
     BeginSwitch();
     if (registry.active != MKS_RENDERER_NONE) {
@@ -188,7 +191,7 @@ bool SwitchRenderer(MKSRendererIndex index, OnFailure onFailure) {
         }
     }
     EndSwitch();
-    return isStarted && MeetsPromises(index);
+    return isStarted;
 }
 
 void LookForHost(void*) {
@@ -201,18 +204,21 @@ void LookForHost(void*) {
 // Runs a renderer that has run before. When the host has lost what that needs, such as its X server
 // or its GPU, the basic one shows what there is in 2D.
 void RunRenderer(MKSRendererIndex index) {
-    if (SwitchRenderer(index, OnFailure::GoOn)) {
+    if (SwitchRenderer(index, OnFailure::GoOn) && MeetsPromises(index)) {
         if (index == registry.full) {
             registry.hostRetryUs = kFirstHostRetryUs;
+            registry.isFullAwayKnown = false;
         }
         return;
     }
     if (kRenderers[index].isBasic) {
         registry.full = MKS_RENDERER_BASIC;  // it does the same
     } else {
-        Warning("MKS-RenderMain: The host can't run %s now. 3D waits for it.\n",
-                kRenderers[index].name);
-        registry.isFullAway = true;
+        if (!registry.isFullAwayKnown) {
+            Warning("MKS-RenderMain: The host can't run %s now. 3D waits for it.\n",
+                    kRenderers[index].name);
+        }
+        registry.isFullAway = registry.isFullAwayKnown = true;
         std::ignore = MKSThread_RunLater(LookForHost, nullptr, registry.hostRetryUs);
         registry.hostRetryUs = std::min(2 * registry.hostRetryUs, kLastHostRetryUs);
     }
@@ -478,6 +484,7 @@ void RenderMain_ResetRendererAction() {
     }
     if (std::exchange(registry.isFullAway, false)) {
         SelectRenderer();
+        renderMainIn.is3DAway = registry.isFullAway;  // also when nobody needed it any more
     } else {
         RunRenderer(registry.active);
     }

@@ -125,12 +125,25 @@ TEST_F(RenderMainTest, ALost3DRendererIsLookedFor) {
         capturedLog.clear();
         RenderMain_SetWant3D(true);  // waits for that
         EXPECT_THAT(capturedLog, Not(HasSubstr("Failed to start")));
+        RenderMain_ResetRendererAction();  // looks for it in vain, and doesn't fill the log
+        EXPECT_TRUE(renderMainIn.is3DAway);
+        EXPECT_THAT(capturedLog, Not(HasSubstr("Caps")));
+        EXPECT_EQ(later.size(), 1u);
+        later.clear();
         hostLimits = kGoodGPU;
         RenderMain_ResetRendererAction();
         EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL);
         EXPECT_TRUE(renderMainIn.has3D);
         EXPECT_FALSE(renderMainIn.is3DAway);
     }
+
+    hostLimits = {};
+    RenderMain_LostRenderer();
+    RenderMain_SetWant3D(false);
+    EXPECT_TRUE(renderMainIn.is3DAway);
+    RenderMain_ResetRendererAction();
+    EXPECT_FALSE(renderMainIn.is3DAway);  // nobody needs it
+    EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_BASIC);
 }
 
 TEST_F(RenderMainTest, ALost2DRendererHasASubstitute) {

@@ -16,6 +16,7 @@ const HWinMuxBackendOps x11HWinMuxOps = {
     .PresentWindow = [](const SWBWindow&, uint32_t, const miRegion&) { return true; },
 };
 bool MKSX_Start() { return true; }
+bool MKSX_HasWindow(uint64_t) { return true; }
 
 namespace {
 

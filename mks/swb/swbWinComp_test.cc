@@ -20,6 +20,7 @@ struct Presented {
 std::vector<Presented> presented;
 std::vector<std::string> told;
 bool hasDisplay = true;
+uint64_t missingWindow = 0;  // of the host
 bool acceptsPictures = true;
 
 void Tell(const char* what, uint32_t window) { told.push_back(what + std::to_string(window)); }
@@ -56,6 +57,7 @@ const HWinMuxBackendOps x11HWinMuxOps = {
         },
 };
 bool MKSX_Start() { return hasDisplay; }
+bool MKSX_HasWindow(uint64_t window) { return window != missingWindow; }
 void MKSX_Stop() { told.push_back("disconnect"); }
 
 namespace {
@@ -70,6 +72,7 @@ class SWBWinCompTest : public ScreenTest {
         presented.clear();
         told.clear();
         hasDisplay = acceptsPictures = true;
+        missingWindow = 0;
     }
 
     // Shows `source` of the desktop, `width` x `height` pixels large.
@@ -270,9 +273,10 @@ TEST_F(SWBWinCompTest, AHostWithoutADisplayCostsOnlyTheWindows) {
     EXPECT_THAT(told, IsEmpty());
 
     hasDisplay = true;
+    Define(window);  // tries again
     window.id = 2;
-    Define(window);  // tries again, for both
-    EXPECT_THAT(told, ElementsAre("start", "prepare 1", "attach 1", "prepare 2", "attach 2"));
+    Define(window);
+    EXPECT_THAT(told, ElementsAre("start", "prepare 1", "attach 1", "prepare 2", "change 2"));
     told.clear();
     HWinMux_HostLost();
     EXPECT_THAT(
@@ -282,6 +286,30 @@ TEST_F(SWBWinCompTest, AHostWithoutADisplayCostsOnlyTheWindows) {
     Define(window);
     Frame();
     EXPECT_EQ(presented.size(), 3u);
+}
+
+// A user interface may define a window when its display has just gone. The next display doesn't
+// have the window, or gives its id to another one, which is then defined anew.
+TEST_F(SWBWinCompTest, WindowsThatTheHostLacksAreDropped) {
+    MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 64, 64);
+    Define(window);
+    missingWindow = 2;
+    window.id = 2;
+    window.hostWindow = missingWindow;
+    Define(window);
+    SWBWindow_DestroyMarked();
+    EXPECT_EQ(SWBWindow_Get(2), nullptr);
+
+    missingWindow = 1;
+    RenderMain_ResetRendererAction();
+    told.clear();
+    missingWindow = 0;
+    window = MakeWindow({0, 0, 64, 64}, 64, 64);
+    Define(window);
+    EXPECT_THAT(told, Contains("attach 1"));
+    SWBWindow_DestroyMarked();
+    EXPECT_NE(SWBWindow_Get(1), nullptr);
 }
 
 TEST_F(SWBWinCompTest, ARendererSwitchMakesEverythingAnew) {

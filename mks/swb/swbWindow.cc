@@ -317,6 +317,10 @@ uint32_t Store(const SWBWindowDef& definition) {
 }  // namespace
 
 void SWBWindow_Define(const SWBWindowDef& definition) {
+    if (const SWBWindow* const old = SWBWindow_Get(definition.id);
+        old && old->flags & SWB_WINDOW_DESTROY_PENDING) {
+        SWBWindow_Destroy(definition.id);
+    }
     uint32_t changes;
     {
         const ExclLockScope lock = Lock();

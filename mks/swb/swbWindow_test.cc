@@ -15,6 +15,10 @@ std::vector<uint32_t> heard;
 
 }  // namespace
 
+// A host with a display.
+bool MKSX_Start() { return true; }
+void MKSX_Stop() {}
+bool MKSX_HasWindow(uint64_t) { return true; }
 void MKSCursorPosition_WindowChanged(const SWBWindow&, uint32_t changes) {
     heard.push_back(changes);
 }

@@ -279,6 +279,11 @@ void MKSX_Stop() {
     XInfo_Exit();
 }
 
+bool MKSX_HasWindow(uint64_t window) {
+    XWindowAttributes attributes;
+    return MKSXlib_XGetWindowAttributes(xinfo.display, window, &attributes) != 0;
+}
+
 void MKSX_HangUp() {
     if (Display* const display = xinfo.display; display != nullptr) {
         shutdown(ConnectionNumber(display), SHUT_RDWR);

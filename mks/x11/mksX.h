@@ -18,6 +18,9 @@ struct RasterCursor;
 // When the server goes away, the windows are destroyed, and the machine runs on.
 [[nodiscard]] bool MKSX_Start();
 void MKSX_Stop();
+// Whether the display has that window. A user interface may have defined it when its server went,
+// and the next server gives the same ids to others.
+[[nodiscard]] bool MKSX_HasWindow(uint64_t window);
 // The process is ending on a panic: hangs up, upon which the server gives the input back. Any
 // thread, with any lock held; doesn't wait.
 void MKSX_HangUp();

@@ -145,7 +145,7 @@ TEST(LinuxMigrate, TheToolsGoOn) {
     CopyConfiguration(source, destination);
     std::future<std::string> received =
         AskToReceive(&destination, {"-s", "monitor.virtual_exec=software"});
-    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    ASSERT_TRUE(destination.AwaitLog("waiting for data"));
     EXPECT_THAT(Move(source), HasSubstr("done"));
     EXPECT_EQ(0, source.Wait());
     EXPECT_THAT(received.get(), HasSubstr("done"));

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "lib/vmdb/vmdbPath.h"
@@ -104,6 +105,41 @@ RemoteDisplay.vnc.password = "secret"
     }
     EXPECT_THAT(all, HasSubstr("annotation=Mine\n"));
     EXPECT_THAT(all, Not(HasSubstr("secret")));
+
+    // A client may write these in place. A value that no setting can have doesn't stop the others.
+    const std::string config = "qev/cfgState/val/";
+    const auto edit = [&](const std::string& node, const std::string& value) {
+        const int last = std::stoi(client.Get(config + "generationNo"));
+        EXPECT_EQ(Vmdb_Set(client.Ctx(), config + node, value), 0) << node;
+        EXPECT_TRUE(client.Await(config + "generationNo", std::to_string(last + 1)));
+    };
+    edit("snapshot/numRollingTiers", "1");
+    const std::string interval = config + "snapshot/rollingTier/#0/interval";
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), interval, "5000000000"), 0);
+    EXPECT_TRUE(client.Await(interval, "0"));
+    edit("guestIsolation/dndDisable", "1");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("isolation.tools.dnd.disable"));
+}
+
+// The settings are in force, and the next change saves them.
+TEST(VmdbClient, LearnsThatTheFileIsNotSaved) {
+    RealMachine machine("memsize = \"64\"\n");
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    const auto set = [&](const std::string& key, const std::string& value) {
+        return client.Request("qev/rawCfgState",
+                              {{"val/all/#0/key", key}, {"val/all/#0/value", value}});
+    };
+    const std::string file = machine.Path("vm.qev");
+    std::filesystem::rename(file, file + ".old");
+    std::filesystem::create_directory(file);
+    EXPECT_EQ(set("annotation", "first"), "done, warnings");
+    std::filesystem::remove(file);
+    std::filesystem::rename(file + ".old", file);
+    EXPECT_EQ(set("guestinfo.x", "second"), "done");
+    EXPECT_THAT(ReadFile(file), HasSubstr("annotation = \"first\""));
 }
 
 TEST(VmdbClient, PlugsAnAdapterIn) {
@@ -238,7 +274,7 @@ TEST(VmdbClient, PreparesAMachineThatIsOff) {
     EXPECT_EQ(client.Get("qev/cfgState/val/name"), "Early");
 
     Upgrade(client, "qev/upgradeJob/#2/");
-    AnswerUntil(client, "qev/upgradeJob/#2/status", "error");
+    AnswerUntil(client, "qev/upgradeJob/#2/status", "done");  // it has that version
 }
 
 TEST(VmdbClient, HasTheRightsOfItsUser) {

@@ -9,7 +9,11 @@
 
 namespace {
 
-bool DizoBridgeReportVmdbError(VmdbError error) {
+// VMDB_MESSAGE_SHOWN is a success of which the user has been told more.
+bool DizoBridgeReport(VmdbError error) {
+    if (error >= 0 || error == VMDB_MESSAGE_SHOWN) {
+        return true;
+    }
     if (error == VMDB_STALE) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.vmhsbridge.reconfig.inprogress)An internal reconfiguration was in "
@@ -22,13 +26,11 @@ bool DizoBridgeReportVmdbError(VmdbError error) {
 }
 
 bool DizoBridgeSetCfgStateHandler(Device*, const std::optional<std::string>& path) {
-    const VmdbError error = QEVVmdb_SetCfgState(path.value_or(""));
-    return error >= 0 || error == VMDB_MESSAGE_SHOWN || DizoBridgeReportVmdbError(error);
+    return DizoBridgeReport(QEVVmdb_SetCfgState(path.value_or("")));
 }
 
 bool DizoBridgeSetRawCfgStateHandler(Device*, const std::optional<std::string>& path) {
-    const VmdbError error = QEVVmdb_SetRawCfgState(path.value_or(""));
-    return error >= 0 || DizoBridgeReportVmdbError(error);
+    return DizoBridgeReport(QEVVmdb_SetRawCfgState(path.value_or("")));
 }
 
 bool DizoBridge_PowerOn() {

@@ -138,6 +138,23 @@ class Driver : public Guest {
     }
     uint32_t ErrorOffset() const { return errorOffset_; }  // of the last buffer that has failed
 
+    // Has the adapter run commands from its FIFO, which must have room for them, and waits as older
+    // drivers do.
+    void RunFromFifo(const Words& words) {
+        constexpr uint32_t kWord = sizeof(uint32_t);
+        uint32_t next = svgaUser.fifo[SVGA_FIFO_NEXT_CMD];
+        for (const uint32_t word : words) {
+            svgaUser.fifo[next / kWord] = word;
+            next += kWord;
+            next =
+                next == svgaUser.fifo[SVGA_FIFO_MAX] ? svgaUser.fifo[SVGA_FIFO_MIN].load() : next;
+        }
+        svgaUser.fifo[SVGA_FIFO_NEXT_CMD] = next;
+        this->Set(SVGA_REG_SYNC, 1);
+        while (this->Get(SVGA_REG_BUSY) != 0) {
+        }
+    }
+
     // ---- Memory ----
 
     // All that the driver has allocated, from the first byte on.

@@ -294,6 +294,7 @@ void GLDraw_Draw(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dir
             GLDrawSendState(cid, state, dirty, {.isPolyline = true})) {
         DrawPolyline(*program, state, vertexCount);
         GLDraw_AfterDraw();
+        GLDrawCost_Count(GLDrawCost_Get(state, GL_LINE_STRIP), vertexCount);
     }
 }
 
@@ -333,10 +334,9 @@ void GLDraw_DrawIndexedInstanced(uint32_t cid, const Shim3DDrawState& state, Shi
 }
 
 void GLDraw_DrawAuto(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty) {
-    constexpr uint32_t kLong = 1 << 20;  // bytes
     const GLenum mode = GLMapTopology(state.topology);
-    if (const GLSurface* const buffer = GLManager_GetSurface(state.vertexBuffers[0].surfaceId);
-        buffer && buffer->Width() > kLong) {
+    // A GPU has all that fits into a buffer drawn soon, and knows the number by itself.
+    if (glManager.drawsWithProcessor) {
         return DrawVertices(cid, state, dirty,
                             {.isIndexed = false,
                              .isInstanced = false,

@@ -33,8 +33,13 @@ constexpr milliseconds kLongPart(40);
 constexpr milliseconds kTurn(50);
 
 // Pixels that the driver may have to fill before it gets more: about a second's work. Twice as many
-// can wait, so that it always has some. With loops in their shader, a few thousand may wait.
+// can wait, so that it always has some. Most primitives fill far less than they may. As each wait
+// costs a scene with many of them several milliseconds, more can wait while the driver is fast.
+// With loops in their shader, a few thousand may wait.
 constexpr uint64_t kMostPixels = uint64_t{1} << 33;
+constexpr uint64_t kMostPixelsIfFast = 8 * kMostPixels;
+constexpr milliseconds kFast(100);
+constexpr milliseconds kSlow(500);
 constexpr uint64_t kMostLoopedPixels = 1 << 12;
 // A guest that had its loops ended has less time for the next ones, for a minute.
 constexpr uint32_t kLessTime = 10;
@@ -42,6 +47,7 @@ constexpr std::chrono::seconds kWithLessTime(60);
 
 struct Drawn {
     uint64_t pixels = 0;                             // that may not have been filled yet
+    uint64_t mostPixels = kMostPixels;               // from there to kMostPixelsIfFast
     uint64_t loopedPixels = 0;                       // of shaders with loops
     uint64_t fence = 0;                              // behind the pixels before these
     std::chrono::steady_clock::time_point lastStop;  // or the beginning
@@ -204,7 +210,14 @@ bool HasPixelLoops(const Shim3DDrawState& state) {
 void WaitForPixels() {
     const uint64_t before = std::exchange(drawn.fence, GLManagerUtil_FenceCreate());
     if (before != 0) {
+        const auto begin = std::chrono::steady_clock::now();
         GLManagerUtil_FenceWait(before);
+        const auto time = std::chrono::steady_clock::now() - begin;
+        if (time < kFast) {
+            drawn.mostPixels = std::min(drawn.mostPixels * 2, kMostPixelsIfFast);
+        } else if (time > kSlow) {
+            drawn.mostPixels = kMostPixels;
+        }
     }
     drawn.pixels = 0;
 }
@@ -250,6 +263,16 @@ GLDrawCost GLDrawCost_Get(const Shim3DDrawState& state, GLenum mode) {
         cost.pixels /= cost.bands;
     }
     return cost;
+}
+
+void GLDrawCost_Count(const GLDrawCost& cost, uint64_t primitives) {
+    drawn.pixels += primitives * cost.pixels;
+    drawn.loopedPixels += cost.hasPixelLoops ? primitives * cost.pixels : 0;
+    if (drawn.loopedPixels >= kMostLoopedPixels) {
+        WaitForLoops();
+    } else if (drawn.pixels >= drawn.mostPixels) {
+        WaitForPixels();
+    }
 }
 
 void GLDrawParts_CutToBand(const Shim3DDrawState& state, const GLDrawCost& cost, uint32_t band) {
@@ -315,7 +338,7 @@ bool GLDrawParts_BindFan(const GLDrawPart& part, uint32_t startVertex, const GLI
         }
         GLSurfaceBuffer_Unmap(indexes->buffer);
     }
-    constexpr uint32_t kRingSize = 1 << 20;
+    constexpr uint32_t kRingSize = (kMostWithGPU + 2) * sizeof fan[0];  // the longest part
     const auto* const bytes = reinterpret_cast<const uint8_t*>(fan.data());
     if ((drawn.fans.buffer == 0 && !GLStreamBuffer_Init(&drawn.fans, kRingSize)) ||
         !GLStreamBuffer_Append(&drawn.fans, {bytes, fan.size() * sizeof fan[0]}, offset)) {
@@ -331,7 +354,9 @@ GLDrawParts::GLDrawParts(const Shim3DDrawState& state, const GLDrawCost& cost, G
                          uint32_t vertexCount, uint32_t instanceCount, const GLIndexes* indexes)
     : state_(state),
       mode_(mode),
-      vertexCount_(GetPattern(mode).step == 0 ? std::min(vertexCount, kMostUncut) : vertexCount),
+      vertexCount_(GetPattern(mode).step == 0
+                       ? std::min(vertexCount, std::max(kMostUncut, cost.mostVertices))
+                       : vertexCount),
       instanceCount_(instanceCount),
       indexes_(indexes),
       cost_(cost),
@@ -349,7 +374,7 @@ void GLDrawParts::ChooseVertices(uint32_t most) {
     uint32_t count = std::max(most - most % pattern.step, pattern.step);
     uint32_t primitives = count / pattern.verticesPerPrimitive;
     if (indexes_ && indexes_->buffer && state_.fixed.primitiveRestartEnable &&
-        pattern.overlap != 0) {
+        pattern.overlap != 0 && mode_ != GL_TRIANGLE_FAN) {
         const Strip strip = CutStrip(*indexes_, state_.fixed.primitiveRestartIndex,
                                      part_.firstVertex, count, pattern);
         count = strip.vertexCount;
@@ -363,9 +388,11 @@ void GLDrawParts::ChooseVertices(uint32_t most) {
 void GLDrawParts::Choose() {
     const uint32_t perPrimitive = GetPattern(mode_).verticesPerPrimitive;
     uint64_t most = most_;
+    // All bands get the same vertices, also when the draw goes on later.
+    const uint64_t pixels = cost_.bands == 1 ? drawn.mostPixels : kMostPixels;
     if (static_cast<double>(vertexCount_) * instanceCount_ * static_cast<double>(cost_.pixels) >
-        static_cast<double>(kMostPixels)) {
-        most = std::min(most, std::max<uint64_t>(kMostPixels / cost_.pixels, 1) * perPrimitive);
+        static_cast<double>(pixels)) {
+        most = std::min(most, std::max<uint64_t>(pixels / cost_.pixels, 1) * perPrimitive);
     }
     part_.instanceCount = std::min(instanceCount_ - part_.firstInstance, 1U);
     ChooseVertices(static_cast<uint32_t>(most));
@@ -386,16 +413,8 @@ void GLDrawParts::Choose() {
 }
 
 void GLDrawParts::Advance() {
-    const uint64_t primitives =
-        uint64_t{part_.vertexCount} * part_.instanceCount / GetPattern(mode_).verticesPerPrimitive +
-        1;
-    drawn.pixels += primitives * cost_.pixels;
-    drawn.loopedPixels += cost_.hasPixelLoops ? primitives * cost_.pixels : 0;
-    if (drawn.loopedPixels >= kMostLoopedPixels) {
-        WaitForLoops();
-    } else if (drawn.pixels >= kMostPixels) {
-        WaitForPixels();
-    }
+    const uint64_t vertices = uint64_t{part_.vertexCount} * part_.instanceCount;
+    GLDrawCost_Count(cost_, vertices / GetPattern(mode_).verticesPerPrimitive + 1);
     if (part_.band + 1 < cost_.bands) {
         part_.band++;
         return;
@@ -424,7 +443,8 @@ bool GLDrawParts::Next() {
     if (!isBegun_) {
         isBegun_ = true;
         if (progress && progress->isUnfinished) {
-            part_ = {.firstVertex = progress->vertex,
+            // The guest may have less to draw than there was.
+            part_ = {.firstVertex = std::min(progress->vertex, vertexCount_),
                      .vertexCount = 0,
                      .firstInstance = std::min(progress->instance, instanceCount_),
                      .instanceCount = 0,
@@ -451,8 +471,7 @@ bool GLDrawParts::Next() {
         progress->band = part_.band;
         return false;
     }
-    // All bands get the same vertices, also when the draw goes on later.
-    if (cost_.bands == 1) {
+    if (cost_.bands == 1) {  // as in Choose
         Adapt(now);
         partBegin_ = now;
     }

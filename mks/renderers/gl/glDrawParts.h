@@ -50,6 +50,10 @@ struct GLDrawCost {
 };
 GLDrawCost GLDrawCost_Get(const Shim3DDrawState& state, GLenum mode);
 
+// So many primitives have been drawn. Waits for the driver if it has enough to do. GLDrawParts
+// calls it for its parts.
+void GLDrawCost_Count(const GLDrawCost& cost, uint64_t primitives);
+
 //     for (GLDrawParts parts(state, cost, mode, count, instances, indexes); parts.Next();) {
 //         const GLDrawPart& part = parts.Get();
 //

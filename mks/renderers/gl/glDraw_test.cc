@@ -406,8 +406,11 @@ TEST_P(GLDrawTest, PartsLookLikeTheWhole) {
                                 DefineShader(0, NumberShader(true))};
 
     constexpr SVGA3dPrimitiveType kTopologies[] = {
-        SVGA3D_PRIMITIVE_POINTLIST, SVGA3D_PRIMITIVE_LINELIST, SVGA3D_PRIMITIVE_LINESTRIP,
-        SVGA3D_PRIMITIVE_TRIANGLELIST, SVGA3D_PRIMITIVE_TRIANGLESTRIP};
+        SVGA3D_PRIMITIVE_POINTLIST,       SVGA3D_PRIMITIVE_LINELIST,
+        SVGA3D_PRIMITIVE_LINESTRIP,       SVGA3D_PRIMITIVE_TRIANGLELIST,
+        SVGA3D_PRIMITIVE_TRIANGLESTRIP,   SVGA3D_PRIMITIVE_TRIANGLEFAN,
+        SVGA3D_PRIMITIVE_LINELIST_ADJ,    SVGA3D_PRIMITIVE_LINESTRIP_ADJ,
+        SVGA3D_PRIMITIVE_TRIANGLELIST_ADJ};
     for (const uint32_t topology : kTopologies) {
         for (const bool isIndexed : {false, true}) {
             for (const uint32_t instances : {1U, kInstances}) {
@@ -460,6 +463,16 @@ TEST_P(GLDrawTest, LongDrawsAreGoneOnWith) {
     memcpy(&samples, result.data(), sizeof samples);
     EXPECT_EQ(samples, kPoints);
     EXPECT_GT(turns, 1u);
+
+    // In between the guest can take away what the draw needs.
+    progress = {.isUnfinished = true, .vertex = 64};
+    state_.topology = SVGA3D_PRIMITIVE_INVALID;
+    {
+        const MKSRenderLongDraw scope(&progress);
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXDraw(cid_, state_, dirty_, kPoints, 7);
+    }
+    EXPECT_FALSE(progress.isUnfinished);
     Ops().DXDestroyQuery(query);
 }
 

@@ -151,6 +151,82 @@ BENCHMARK_F(GLBench, Quads)(benchmark::State& state) {
 }
 
 constexpr uint32_t kWidth = 1920, kHeight = 1080;
+
+// A scene of small triangles, which are rasterized here: without a GPU the renderer limits what
+// waits for the driver.
+class GLSceneBench : public GLBench {
+  public:
+    void SetUp(benchmark::State& state) override {
+        GLBench::SetUp(state);
+        if (state.error_occurred()) {
+            return;
+        }
+        const MKSRenderOpsTable& ops = mksRenderOps.active;
+        const uint32_t target = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                                            .extent = {kWidth, kHeight, 1},
+                                                            .usageClass = MKS_SURFACE_GUEST});
+        draw_.renderTargetViewIds[0] =
+            ops.DXDefineRenderTargetView(target, SVGA3D_B8G8R8X8_UNORM, 3, {0, 0, 1});
+        draw_.viewports[0] = {0, 0, kWidth, kHeight, 0, 1};
+        const SM4Tokens tokens = SM4Stream(
+            SM4_VS_4_0,
+            {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
+             SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
+             SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT), 0}),
+             SM4Instr(SM4_OP_RET)});
+        draw_.stages[0].shaderId = ops.DXDefineShader(
+            0, {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * 4});
+        const MKSRenderInputElement position = {0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0};
+        draw_.elementLayoutId = ops.DXDefineElementLayout({&position, 1});
+        draw_.vertexBuffers[0] = {DefineTriangles(), sizeof(Vertex), 0};
+        _vmglDisable(GL_RASTERIZER_DISCARD);
+        SVGA3dState_MarkAllChanged(&dirty_);
+        ops.DXDraw(cid_, draw_, dirty_, kVertices, 0);
+        dirty_ = {};
+    }
+
+  protected:
+    using Vertex = std::array<float, 4>;
+    static constexpr uint32_t kVertices = 300'000;
+
+    static uint32_t DefineTriangles() {
+        constexpr uint32_t kColumns = 400;
+        constexpr float kStep = 2.0F / kColumns;
+        const uint32_t buffer =
+            MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
+                                        .extent = {kVertices * sizeof(Vertex), 1, 1},
+                                        .usageClass = MKS_SURFACE_GUEST,
+                                        .flags = MKS_SURFACE_VERTEX_BUFFER,
+                                        .usageKind = MKS_USAGE_BUFFER});
+        MKSRenderImageMap map;
+        mksRenderOps.active.MapImage({buffer, 0, 0}, MKS_MAP_WRITE, &map);
+        auto* const vertices = reinterpret_cast<Vertex*>(map.data);
+        for (uint32_t i = 0; i < kVertices; i++) {
+            const uint32_t triangle = i / 3;
+            const float x = static_cast<float>(triangle % kColumns) * kStep - 1;
+            const float y = static_cast<float>(triangle / kColumns) * kStep - 1;
+            vertices[i] = {x + (i % 3 == 1 ? kStep : 0), y + (i % 3 == 2 ? kStep : 0), 0, 1};
+        }
+        mksRenderOps.active.UnmapImage(&map);
+        return buffer;
+    }
+    static void Finish() { MKSRenderOps_WaitFence(MKSRenderOps_InsertFence()); }
+};
+
+BENCHMARK_F(GLSceneBench, SceneOfGL)(benchmark::State& state) {
+    for (auto _ : state) {
+        _vmglDrawArrays(GL_TRIANGLES, 0, kVertices);  // as the renderer has prepared it
+        Finish();
+    }
+}
+
+BENCHMARK_F(GLSceneBench, Scene)(benchmark::State& state) {
+    for (auto _ : state) {
+        mksRenderOps.active.DXDraw(cid_, draw_, dirty_, kVertices, 0);
+        Finish();
+    }
+}
+
 uint32_t DefineScreen() {
     return MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
                                        .extent = {kWidth, kHeight, 1},

@@ -316,10 +316,8 @@ void Stop() {
     if (host.context) {
         const MKSXlibScope scope;
         const LoggedErrors errors;
-        if (!MKSXlib_IsDisplayLost(host.display)) {
-            _vmglXMakeContextCurrent(host.display, kXNone, kXNone, nullptr);
-            _vmglXDestroyContext(host.display, host.context);
-        }
+        _vmglXMakeContextCurrent(host.display, kXNone, kXNone, nullptr);
+        _vmglXDestroyContext(host.display, host.context);
     }
     if (host.hidden != kXNone) {
         MKSXlib_XDestroyWindow(host.display, host.hidden);
@@ -391,12 +389,12 @@ bool MakeCurrent() {
            (host.target != host.hidden && SetCurrent(host.target = host.hidden));
 }
 
+// Also after the server has gone: the driver is unloaded when the display is closed, and the next
+// one would call it for a context that is still current on this thread.
 void ReleaseCurrent() {
     const MKSXlibScope scope;
     const LoggedErrors errors;
-    if (!MKSXlib_IsDisplayLost(host.display)) {
-        _vmglXMakeContextCurrent(host.display, kXNone, kXNone, nullptr);
-    }
+    _vmglXMakeContextCurrent(host.display, kXNone, kXNone, nullptr);
 }
 
 // ---- Windows ----------------------------------------------------------------------------------

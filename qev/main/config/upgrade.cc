@@ -163,6 +163,13 @@ Decision UpgradeCheck(int32_t targetVersion, uint32_t flags, MsgList* messages) 
     if (ConfigDB_GetInt32(1, "virtualHW.version") >= targetVersion) {
         return Decision::NotNeeded;
     }
+    if ((flags & UPGRADE_SCHEDULED) == 0 && qevState.poweredOn) {
+        // What the machine saves from now on would be of the old hardware, and never be resumed.
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.upgrade.poweredOn)The virtual machine must be powered off for "
+                       "the upgrade of its virtual hardware.\n");
+        return Decision::NotPossible;
+    }
     if (messages == nullptr) {
         return Decision::Upgrade;
     }

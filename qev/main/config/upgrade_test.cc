@@ -171,6 +171,19 @@ TEST_F(Upgrade, UpgradesOnRequestAndClearsTheSchedule) {
     }
 }
 
+TEST_F(Upgrade, LeavesARunningMachineAsItIs) {
+    Configure(kSafe);
+    refuse = askForTools = false;
+    qevState.poweredOn = true;
+    bool cancelled;
+    MsgList messages;
+    EXPECT_FALSE(Upgrade_DoUpgrade(0, 0, &cancelled, &messages));
+    EXPECT_TRUE(Upgrade_DoUpgrade(0, Version(), &cancelled, nullptr));  // nothing to do
+    qevState.poweredOn = false;
+    EXPECT_EQ(Version(), 10);
+    EXPECT_EQ(IdsOf(messages).back(), "msg.upgrade.poweredOn");
+}
+
 TEST_F(Upgrade, KeepsAnEncryptedMachineEncrypted) {
     KeySafeUserRing users;
     ASSERT_EQ(KeySafeUserRing_AddPassphrase(&users, "open", "AES-128", nullptr),

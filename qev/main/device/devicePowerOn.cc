@@ -267,16 +267,6 @@ void Devices_ApplySettings(const Dictionary* settings) {
         false);
 }
 
-void Devices_UnsetRecorded(const Dictionary* settings) {
-    Dictionary_Iterate(
-        settings,
-        [](const std::string& key, const std::string&, int) {
-            ConfigDB_UnsetInDictionary(ConfigLayer::Recording, key);
-            return true;
-        },
-        false);
-}
-
 std::string DevicesGetSetting(Dictionary* settings, const char* defaultValue, const char* keyFormat,
                               ...) {
     char key[1024];

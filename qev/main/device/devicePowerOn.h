@@ -28,8 +28,6 @@ bool Devices_IsInstancePresent(const std::string& className, int instance);
 // Settings of a device that is to be added: a dictionary with whole keys.
 // Writes them into the machine's configuration.
 void Devices_ApplySettings(const Dictionary* settings);
-// Removes their keys from the settings of this power cycle.
-void Devices_UnsetRecorded(const Dictionary* settings);
 // The setting from the dictionary (may be null), else from the configuration, else the default.
 std::string DevicesGetSetting(Dictionary* settings, const char* defaultValue, const char* keyFormat,
                               ...) __attribute__((format(printf, 3, 4)));

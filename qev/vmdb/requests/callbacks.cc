@@ -130,6 +130,7 @@ void RenewCfgRequest(VmdbCtx* context) {
 
 bool QEVVmdbRegisterCallbacksPowerOn() {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
+    QEVVmdbForgetStun();
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
     QEVVmdb_Require(__func__, Register(context, kMain));
     RenewCfgRequest(context);

@@ -19,6 +19,8 @@ void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
 
 void QEVVmdbCbHotPlugCmd(void*, std::span<const VmdbUpdate> updates);
+// A new machine runs, whatever a client asked of the last one.
+void QEVVmdbForgetStun();
 void QEVVmdbSnapshotCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbRollingTiers(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates);

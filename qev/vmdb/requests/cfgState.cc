@@ -474,8 +474,9 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
     bool syncTime;
     VMDB_TRY(Vmdb_GetBool(context, request.val + "toolsSyncTime", &syncTime));
     Tools_SetOption("synctime", syncTime ? "1" : "0");
+    bool saved = true;
     if (changed) {
-        ConfigDB_WriteConfig();
+        saved = QEVVmdb_SaveConfig();
         QEVVmdb_AnnounceConfigChange();
         VMDB_TRY(Vmdb_SetInt(context, kGeneration, generation + 1));
     }
@@ -485,7 +486,7 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
                       nullptr) == PollSuccess) {
         Poll_NotifyChange(PollMaskMain);
     }
-    return allConnected ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
+    return allConnected && saved ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
 }
 
 VmdbError LoggedSetCfgState(const char* caller, VmdbCtx* context, const std::string& request,

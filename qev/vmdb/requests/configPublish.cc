@@ -1,6 +1,7 @@
 // The machine's configuration in the tree: as a structure ("qev/cfgState/val") and as a list of its
 // keys ("qev/rawCfgState/val"). Clients see every change, and may edit both.
 #include "lib/log/log.h"
+#include "lib/user/msg.h"
 #include "lib/vmdbvmcfg/rawCfg.h"
 #include "lib/vmdbvmcfg/rwCfg.h"
 #include "qev/main/config/configCheck.h"
@@ -49,7 +50,9 @@ VmdbError TakeEdit(VmdbCtx* context, bool* changed) {
     VMDB_TRY(Vmdb_GetInt(context, "qev/hwVersion", &hwVersion));
     VMDB_TRY(Vmdb_GetInt(context, "qev/cfgVersion", &configVersion));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kConfig));
-    VMDB_TRY(VmdbVmCfg_CfgWrite(context, ConfigDB_GetCfgView(), configVersion, hwVersion, changed));
+    VMDB_TRY(QEVVmdb_ChangeConfig([&](CfgView* view) {
+        return VmdbVmCfg_CfgWrite(context, view, configVersion, hwVersion, changed);
+    }));
     return Vmdb_SetCurrentPath(context, kVmPath);
 }
 
@@ -58,12 +61,15 @@ void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate>) {
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     bool changed = false;
     VmdbError error = context == nullptr ? VMDB_ERROR : TakeEdit(context.get(), &changed);
-    if (error >= 0 && changed) {
+    if (error < 0) {
+        // Every later edit would fail over the refused value, too.
+        QEVVmdb_LoadConfig();
+    } else if (changed) {
         QEVVmdb_AnnounceConfigChange();
         if (!ConfigDB_GetConfigFilePath()) {
             error = VMDB_FILE_NOT_FOUND;
         } else {
-            ConfigDB_WriteConfig();
+            QEVVmdb_SaveConfig();
             error = Increment(context.get(), kGeneration);
         }
     }
@@ -78,10 +84,11 @@ VmdbError SetRawCfgState(VmdbCtx* context, const std::string& request) {
         bool changed;
         return VmdbVmCfg_CfgWriteRaw(context, view, &changed);
     }));
-    ConfigDB_WriteConfig();
+    const bool saved = QEVVmdb_SaveConfig();
     QEVVmdb_AnnounceConfigChange();
     VMDB_TRY(Vmdb_SetCurrentPath(context, kVmPath));
-    return Increment(context, kGeneration);
+    VMDB_TRY(Increment(context, kGeneration));
+    return saved ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
 }
 
 }  // namespace
@@ -100,6 +107,18 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
         error = VMDB_ERROR;
     }
     return error;
+}
+
+bool QEVVmdb_SaveConfig() {
+    const bool saved = ConfigDB_WriteConfig();
+    if (!saved) {
+        Msg_AppendAndPost(
+            MsgSeverity::Notice,
+            "@&!*@*@(msg.config.notSavedYet)The changed settings are in force, but the "
+            "configuration file \"%s\" could not be saved. The log file tells why.\n",
+            ConfigDB_GetConfigFilePath().value_or("").c_str());
+    }
+    return saved;
 }
 
 void QEVVmdb_LoadConfig() {
@@ -139,6 +158,6 @@ void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates) {
     std::string request;
     if (QEVVmdbBeginBusyOpFromVmdbUpdate(updates, &request) != nullptr) {
         const VmdbError error = QEVVmdb_SetRawCfgState(request);
-        (void)QEVVmdbEndBusyOp(request, error, error >= 0);
+        (void)QEVVmdbEndBusyOp(request, error, error >= 0 || error == VMDB_MESSAGE_SHOWN);
     }
 }

@@ -12,8 +12,12 @@
 // Lets `change` set keys, and takes all of them over or, when it fails or the rules refuse one,
 // none; the user has then been told. The machine's file isn't written yet.
 VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change);
+// Writes the file after a client's change. False when that failed, of which the user has been told:
+// the settings are in force, and the next write saves them.
+bool QEVVmdb_SaveConfig();
 // Counts a change that came from a client, and publishes the configuration again.
 void QEVVmdb_AnnounceConfigChange();
 
 // Sets the keys that the request element at `request` lists ("val", as in lib/vmdbvmcfg/rawCfg.h).
+// VMDB_MESSAGE_SHOWN when they are in force but not saved.
 VmdbError QEVVmdb_SetRawCfgState(const std::string& request);

@@ -201,11 +201,6 @@ Progress CarryOut(const ExecRequest& request) {
 // ---- Upgrades ----------------------------------------------------------------------------------
 
 VmdbError RunUpgradeJob(VmdbCtx* context, const char** status) {
-    if (qevState.poweredOn) {
-        // What it saves from now on would be of the old hardware, and never be resumed.
-        Log("%s: The machine is powered on.\n", "QEVVmdbCbVmQevUpgradeJob");
-        return VMDB_SUCCESS;
-    }
     int32_t version;
     VMDB_TRY(Vmdb_GetInt(context, "targetHwVersion", &version));
     bool cancelled = false;

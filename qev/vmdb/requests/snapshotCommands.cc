@@ -207,6 +207,13 @@ VmdbError ReadTiers(VmdbCtx* context, std::vector<SnapshotTier>* tiers) {
 
 }  // namespace
 
+void QEVVmdbForgetStun() {
+    snapshotStunned = false;
+    QEVVmdb_Publish(__func__, [](VmdbCtx* context) {
+        return Vmdb_SetBoolIfModified(context, "qev/snapshot/stunned", false, nullptr);
+    });
+}
+
 void QEVVmdbSnapshotCmd(void*, std::span<const VmdbUpdate> updates) {
     QEVVmdb_ForEachCommand(updates, Run);
 }
