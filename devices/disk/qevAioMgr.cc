@@ -526,6 +526,7 @@ const AIOMgrInterface gQevSimpleAIOMgr = {
     .truncate = Forward<AIOMgr_Truncate, uint64_t>,
     .sync = Forward<AIOMgr_Sync>,
     .startSync = Forward<AIOMgr_StartSync, AIOMgrCompletionFn, void*>,
+    .countFailedSyncs = Forward<AIOMgr_CountFailedSyncs>,
     .isAsync = Forward<AIOMgr_IsAsync>,
     .forceSyncMode = Forward<AIOMgr_ForceSyncMode, bool>,
     .supportsFileSize = Forward<AIOMgr_SupportsFileSize, uint64_t>,
