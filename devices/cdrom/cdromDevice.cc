@@ -416,6 +416,9 @@ DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk) {
     const DeviceConnectResult result = Connect(disk->name, drive);
     if (result != DEVICE_CONNECT_DONE) {
         drive->state = kBeingRemoved;
+        drive->ejectRequestPending |= std::exchange(drive->guestLocked, false);
+    } else if (drive->guestLocked) {  // before it was suspended
+        RunNow(disk, SCSI_PREVENT_ALLOW_REMOVAL, 1);
     }
     Disk_SetConnectionStatus(disk->name, true, result);
     return result;
@@ -490,9 +493,9 @@ void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command) {
     if (opcode == SCSI_GET_EVENT_STATUS && (!ready || drive->newMediaPending)) {
         return ReportEvent(drive, command);
     }
-    if (opcode == SCSI_PREVENT_ALLOW_REMOVAL && drive->IsConnected()) {
+    if (opcode == SCSI_PREVENT_ALLOW_REMOVAL) {
         // The bit above it only says which of the drive's two locks is meant.
-        drive->guestLocked = (command->cdb[4] & 1) != 0;
+        drive->guestLocked = (command->cdb[4] & 1) != 0 && drive->IsConnected();
     }
     Forward(disk, command);
 }

@@ -92,6 +92,7 @@ void Reset(NVMEController* controller, ResetDepth depth) {
     GUEST_LOG("NVME-CORE: Doing a %s reset of controller regs and queues.\n",
               depth == ResetDepth::Full ? "full" : "partial");
     ResetQueues(controller->shared, depth);
+    controller->features.writeCacheOff = 0;
     NVMEUpdateInterrupt(controller->shared);
 }
 

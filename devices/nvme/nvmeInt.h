@@ -8,7 +8,7 @@
 #include "devices/pci/pciDevice.h"
 #include "devices/scsi/scsi.h"
 
-// What the guest has set; resets keep it. It is saved as one block.
+// What the guest has set; but for the cache, resets keep it. It is saved as one block.
 struct NVMEFeatures {
     uint32_t arbitration;
     uint32_t powerState;

@@ -226,11 +226,14 @@ TEST_F(NVMe, FlushesItsDisksWhenAskedAndBeforeAShutdown) {
 }
 
 TEST_F(NVMe, KeepsItsAdminQueuesAcrossAReset) {
+    Run(&admin_, Entry(SET_FEATURES, 0, 6, 0));
     Write(CC, 4, 0x464001);
     Write(CC, 4, 0);
     EXPECT_EQ(Read(CSTS, 4), 0u);
     Enable();
     EXPECT_EQ(Run(&io_, Entry(READ, 1, 0)), 0);
+    Run(&admin_, Entry(GET_FEATURES, 0, 6));
+    EXPECT_EQ(last_.result, 1u);  // its cache is on again
 }
 
 // The guest's access had begun.

@@ -24,14 +24,7 @@
 
 namespace {
 
-// The syncs of one file. They run one at a time.
-struct Syncs {
-    const std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("aioSync", 0xff000000)};
-    uint32_t numUntold = 0;  // started ones that have failed and whose completion hasn't ended
-};
-
 struct GenericFile : AIOFile {
-    const std::shared_ptr<Syncs> syncs = std::make_shared<Syncs>();
     const uint64_t tag = Worker_NewTag();  // of all its requests
     std::atomic<int32_t> forceSync = 0;
     std::unique_ptr<WriteRanges> writes;  // null unless only whole blocks can be written
@@ -159,13 +152,7 @@ AIOMgrError Reserve(Request& request) {
                : AIOMgr_ErrorFromErrno(errno);
 }
 
-AIOMgrError RunSync(Request& request) {
-    Syncs& syncs = *request.file.syncs;
-    const ExclLockScope scope(syncs.lock.get());
-    const AIOMgrError result = AIOFile_Sync(&request.file);
-    syncs.numUntold += result != AIOMGR_SUCCESS ? 1 : 0;
-    return result;
-}
+AIOMgrError RunSync(Request& request) { return AIOMgr_Sync(&request.file); }
 
 void Run(void* data) {
     auto* const request = static_cast<Request*>(data);
@@ -174,15 +161,8 @@ void Run(void* data) {
 
 void Complete(void* data) {
     auto* const request = static_cast<Request*>(data);
-    const bool isFailedSync = request->run == RunSync && request->result != AIOMGR_SUCCESS;
-    // The completion may close the file.
-    const std::shared_ptr<Syncs> syncs = isFailedSync ? request->file.syncs : nullptr;
     if (request->io.done != nullptr) {
         request->io.done(request->io.clientData, request->io.id, request->bytes, request->result);
-    }
-    if (syncs != nullptr) {
-        const ExclLockScope scope(syncs->lock.get());
-        syncs->numUntold--;
     }
     request->~Request();
     BlockPool_Free(request);
@@ -251,13 +231,6 @@ AIOMgrError Ioctl(AIOHandle* handle, uint64_t request, void* argument, uint32_t 
 AIOMgrError SetAllocSize(AIOHandle* handle, uint64_t size, AIOMgrCompletionFn done,
                          void* clientData) {
     return Submit(handle, Reserve, {.done = done, .clientData = clientData}, size, nullptr);
-}
-
-AIOMgrError Sync(AIOHandle* handle) {
-    Syncs& syncs = *static_cast<GenericFile*>(handle)->syncs;
-    const ExclLockScope scope(syncs.lock.get());
-    const AIOMgrError result = AIOFile_Sync(handle);
-    return result == AIOMGR_SUCCESS && syncs.numUntold != 0 ? AIOMgr_ErrorFromErrno(EIO) : result;
 }
 
 AIOMgrError StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData) {
@@ -402,7 +375,7 @@ const AIOMgrInterface gGenericAIOMgrInterface = {
     .wait = Wait,
     .getSize = AIOFile_GetSize,
     .truncate = AIOFile_Truncate,
-    .sync = Sync,
+    .sync = AIOFile_Sync,
     .startSync = StartSync,
     .isAsync = [](AIOHandle*) { return true; },
     .forceSyncMode = ForceSyncMode,

@@ -218,7 +218,14 @@ AIOMgrError AIOMgr_Truncate(AIOHandle* handle, uint64_t length) {
 }
 
 AIOMgrError AIOMgr_Sync(AIOHandle* handle) {
-    return handle == nullptr ? AIOMGR_UNSUPPORTED : handle->interface->sync(handle);
+    if (handle == nullptr) {
+        return AIOMGR_UNSUPPORTED;
+    }
+    // A failure is counted before any other sync can succeed.
+    const std::lock_guard scope(handle->syncLock);
+    const AIOMgrError result = handle->interface->sync(handle);
+    handle->numFailedSyncs += result != AIOMGR_SUCCESS ? 1 : 0;
+    return result;
 }
 
 AIOMgrError AIOMgr_StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData) {
@@ -227,6 +234,14 @@ AIOMgrError AIOMgr_StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* c
     }
     done(clientData, 0, 0, AIOMgr_Sync(handle));
     return AIOMGR_PENDING;
+}
+
+uint64_t AIOMgr_CountFailedSyncs(AIOHandle* handle) {
+    if (handle == nullptr) {
+        return 0;
+    }
+    const auto count = handle->interface->countFailedSyncs;
+    return count != nullptr ? count(handle) : handle->numFailedSyncs.load();
 }
 
 bool AIOMgr_IsAsync(AIOHandle* handle) {

@@ -152,9 +152,12 @@ AIOMgrError AIOMgr_Truncate(AIOHandle* handle, uint64_t length);
 // count.
 AIOMgrError AIOMgr_Sync(AIOHandle* handle);
 // The same for what has been written when it is called. Always pending; the completion gets the id
-// 0 and may run in the call. The host tells one sync only of what it couldn't keep, so that all
-// others fail as well until the completion that gets the news has ended.
+// 0 and may run in the call.
 AIOMgrError AIOMgr_StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData);
+// The syncs of this handle that have failed so far. The host tells only one sync of what it
+// couldn't keep. So a sync that succeeds has saved a write only if this number is the same after
+// the sync as it was before the write.
+uint64_t AIOMgr_CountFailedSyncs(AIOHandle* handle);
 
 bool AIOMgr_IsAsync(AIOHandle* handle);
 // While it is on, requests are done when AIOMgr_Queue returns. Counted: each "on" has its "off". On

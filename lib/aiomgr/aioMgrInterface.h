@@ -9,6 +9,9 @@
 // registered once at a time.
 #pragma once
 
+#include <atomic>
+#include <mutex>
+
 #include "lib/aiomgr/aioMgr.h"
 
 struct AIOMgr;
@@ -17,6 +20,8 @@ struct AIOMgr;
 struct AIOHandle {
     const AIOMgrInterface* interface = nullptr;
     AIOMgr* manager = nullptr;
+    std::mutex syncLock;  // held during each sync
+    std::atomic<uint64_t> numFailedSyncs = 0;
 };
 
 struct AIOMgrInterface {
@@ -40,8 +45,10 @@ struct AIOMgrInterface {
     AIOMgrError (*getSize)(AIOHandle* handle, uint64_t* size);
     AIOMgrError (*truncate)(AIOHandle* handle, uint64_t length);
     AIOMgrError (*sync)(AIOHandle* handle);
-    AIOMgrError (*startSync)(AIOHandle* handle, AIOMgrCompletionFn done,
-                             void* clientData);  // may be null: `sync` serves
+    // May be null: `sync` serves. Another thread that syncs does so through AIOMgr_Sync.
+    AIOMgrError (*startSync)(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData);
+    // For a manager on top of another one. Null where AIOMgr_Sync sees all syncs.
+    uint64_t (*countFailedSyncs)(AIOHandle* handle);
     bool (*isAsync)(AIOHandle* handle);
     void (*forceSyncMode)(AIOHandle* handle, bool on);
     bool (*supportsFileSize)(AIOHandle* handle, uint64_t size);

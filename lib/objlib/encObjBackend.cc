@@ -567,6 +567,7 @@ constexpr ObjLibBEOps kOps = {
     .isHandleAsync = PassOn<ObjLib_IsHandleAsync>,
     .sync = PassOn<ObjLib_Sync>,
     .startSync = PassOn<ObjLib_StartSync, ObjLibDoneFn, void*>,
+    .countFailedSyncs = PassOn<ObjLib_CountFailedSyncs, uint64_t*>,
     .forceSyncMode = PassOn<ObjLib_ForceSyncMode>,
     .getBlockSizes = PassOn<ObjLib_GetBlockSizes>,
     .setOpenFlags = PassOn<ObjLib_SetOpenFlags>,

@@ -203,6 +203,11 @@ ObjLibError FileBEStartSync(ObjLibObject* object, ObjLibDoneFn done, void* clien
     return ObjLib_MakeAIOMgrError(answer);
 }
 
+ObjLibError FileBECountFailedSyncs(ObjLibObject* object, uint64_t* count) {
+    *count = AIOMgr_CountFailedSyncs(AsFile(object).file.get());
+    return OBJLIB_SUCCESS;
+}
+
 ObjLibError FileBEForceSyncMode(ObjLibObject* object, bool on) {
     AIOMgr_ForceSyncMode(AsFile(object).file.get(), on);
     return OBJLIB_SUCCESS;
@@ -282,6 +287,7 @@ constexpr ObjLibBEOps kOps = {
     .isHandleAsync = FileBEIsHandleAsync,
     .sync = FileBESync,
     .startSync = FileBEStartSync,
+    .countFailedSyncs = FileBECountFailedSyncs,
     .forceSyncMode = FileBEForceSyncMode,
     .getPosixFD = FileBEGetPosixFD,
     .getUniqueId = FileBEGetUniqueId,

@@ -226,6 +226,11 @@ ObjLibError ObjLib_StartSync(ObjLibHandle handle, ObjLibDoneFn done, void* clien
     return Complete(error, done, clientData, 0, 0);
 }
 
+ObjLibError ObjLib_CountFailedSyncs(ObjLibHandle handle, uint64_t* count) {
+    *count = 0;
+    return Call(handle, &ObjLibBEOps::countFailedSyncs, count);
+}
+
 // ---- Modes --------------------------------------------------------------------------------------
 
 ObjLibError ObjLib_IsHandleAsync(ObjLibHandle handle, bool* isAsync) {

@@ -115,6 +115,8 @@ ObjLibError ObjLib_Sync(ObjLibHandle handle);
 // The same for the writes that are completed when it is called. Always pending; the completion may
 // run in the call.
 ObjLibError ObjLib_StartSync(ObjLibHandle handle, ObjLibDoneFn done, void* clientData);
+// As AIOMgr_CountFailedSyncs. 0 where the back-end doesn't count them.
+ObjLibError ObjLib_CountFailedSyncs(ObjLibHandle handle, uint64_t* count);
 
 ObjLibError ObjLib_IsHandleAsync(ObjLibHandle handle, bool* isAsync);
 // While it is on, completions run inside their calls. Counted: each "on" has its "off". On waits as

@@ -44,6 +44,7 @@ struct ObjLibBEOps {
     ObjLibError (*isHandleAsync)(ObjLibObject* object, bool* isAsync);
     ObjLibError (*sync)(ObjLibObject* object);
     ObjLibError (*startSync)(ObjLibObject* object, ObjLibDoneFn done, void* clientData);
+    ObjLibError (*countFailedSyncs)(ObjLibObject* object, uint64_t* count);
     ObjLibError (*forceSyncMode)(ObjLibObject* object, bool on);
     ObjLibError (*getBlockSizes)(ObjLibObject* object, ObjLibBlockSizes* sizes);
     ObjLibError (*setOpenFlags)(ObjLibObject* object, uint32_t flags, bool set);

@@ -156,6 +156,7 @@ pciBridge4.functions = "8"
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
     ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    const int generation = std::stoi(client.Get("qev/cfgState/val/generationNo"));
     const std::string request = "qev/cfgState/req/#1/";
     const std::string adapter = request + "val/dev/#_nic1/";
     EXPECT_EQ(Vmdb_CopyTree(client.Ctx(), "qev/cfgState/val", request + "val"), 0);
@@ -181,6 +182,12 @@ pciBridge4.functions = "8"
     EXPECT_TRUE(hasAdapter()) << machine.Log();
     EXPECT_TRUE(client.Await("qev/execState/val", "poweredOn"));
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("ethernet1.present = \"TRUE\""));
+
+    // A client that hasn't seen the adapter yet doesn't remove it.
+    EXPECT_EQ(client.Request("qev/cfgState", {{"val/generationNo", std::to_string(generation + 1)},
+                                              {"val/dev/#_nic1/present", "0"}}),
+              "error");
+    EXPECT_THAT(machine.Log(), HasSubstr("CfgState has been concurrently updated"));
 }
 
 // Another client's request, or the loss of one, must not leave the others waiting for ever.

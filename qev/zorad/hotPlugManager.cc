@@ -213,15 +213,17 @@ void ZoradHotPlugManager_Answer(const ZoradRequest& request, int status, const M
         return Zorad_ReplyDone(request);
     }
     Log("%s: vmdbErr = %d\n", __func__, status);
-    if (MsgList_HasMsg(messages)) {
-        Msg_PostMsgList(MsgSeverity::Error, messages);
-    }
     Msg_Reset(false);
     Msg_AppendMsgList(messages);
     if (status < 0) {
         Msg_AppendString(Jol_GetErrorText(Jol_TranslateVmdbError(status)));
     }
     Zorad_ReplyError(request);
+    // Only now, since this returns when the user has read it: a client may wait for its answer
+    // before it looks at messages.
+    if (MsgList_HasMsg(messages)) {
+        Msg_PostMsgList(MsgSeverity::Error, messages);
+    }
 }
 
 // ---- Staged configurations -------------------------------------------------------------------

@@ -1,8 +1,23 @@
 #include "lib/disklib/common/syncLedger.h"
 
+#include <cerrno>
 #include <utility>
 
-DiskLibError SyncLedger::End(const Ticket& ticket, DiskLibError result) {
+void SyncLedger::Wrote(uint32_t block, uint64_t numFailures) {
+    if (numFailures == numFailures_) {
+        unsynced_[block] = numBegun_;
+    } else {
+        unsynced_.erase(block);
+        doubtful_.insert(block);
+    }
+}
+
+DiskLibError SyncLedger::End(FileExtent* extent, const Ticket& ticket, DiskLibError result) {
+    uint64_t numFailed;
+    static_cast<void>(ObjLib_CountFailedSyncs(extent->object.Get(), &numFailed));
+    if (std::exchange(numKnown_, numFailed) < numFailed && !DiskLib_Failed(result)) {
+        result = DiskLib_MakeErrorFromErrno(EIO);
+    }
     if (DiskLib_Failed(result)) {
         numFailures_++;
         lastFailure_ = result;
@@ -19,7 +34,8 @@ DiskLibError SyncLedger::End(const Ticket& ticket, DiskLibError result) {
 
 DiskLibError SyncLedger::Sync(FileExtent* extent) {
     const Ticket ticket = Begin();
-    return End(ticket, DiskLib_MakeErrorFromObjLib(ObjLib_Sync(extent->object.Get())));
+    const DiskLibError result = DiskLib_MakeErrorFromObjLib(ObjLib_Sync(extent->object.Get()));
+    return End(extent, ticket, result);
 }
 
 ExtentStep SyncLedger::SyncTogether(FileExtent* extent) {
@@ -34,15 +50,10 @@ ExtentStep SyncLedger::SyncTogether(FileExtent* extent) {
         isSyncing_ = true;
         const Ticket ticket = Begin();
         const DiskLibError result = co_await ExtentTask_Sync(extent, extent->object.Get());
-        static_cast<void>(End(ticket, result));
+        static_cast<void>(End(extent, ticket, result));
         isSyncing_ = false;
         numTogether_++;
         waiters_.WakeAll();
-    }
-    // The host may have told only a caller's sync of what this one hasn't saved.
-    const uint64_t numBegun = numBegun_;
-    while (!callers_.empty() && *callers_.begin() <= numBegun) {
-        co_await waiters_.Wait();
     }
     co_return FailureSince(numFailures);
 }
@@ -55,15 +66,11 @@ DiskLibError SyncLedger::SyncForCaller(FileExtent* extent, DiskLibError (*flush)
             return error;
         }
         ticket = Begin();
-        callers_.insert(ticket.number);
     }
     const DiskLibError result = ExtentFile_Sync(extent);  // requests go on meanwhile
     const DiskChainLockScope scope(extent->lock);
-    DiskLibError error = End(ticket, result);
-    error = DiskLib_FirstError(error, TakeNews());
-    callers_.erase(ticket.number);
-    waiters_.WakeAll();
-    return error;
+    const DiskLibError error = End(extent, ticket, result);
+    return DiskLib_FirstError(error, TakeNews());
 }
 
 DiskLibError SyncLedger::TakeNews() {
@@ -93,7 +100,7 @@ DiskLibError SyncLedger::Restore(FileExtent* extent,
         const uint32_t block = *doubtful_.begin();
         if (error = rewrite(block); !DiskLib_Failed(error)) {
             doubtful_.erase(block);
-            Wrote(block);
+            Wrote(block, numFailures_);
         }
     }
     return error;

@@ -2,9 +2,8 @@
 //
 // A host that can't write something tells one sync of it and then forgets it, so that the next sync
 // succeeds without having saved it. Two things follow:
-// - A sync of the extent's own accord may take the news from the caller of DiskExtent_Sync, who
-// gets
-//   them with the next one.
+// - The news may reach any of the syncs that run side by side. The object counts those that have
+//   failed, so that all of them learn of it, and the caller of DiskExtent_Sync with the next one.
 // - Metadata that was written before the failure is written again. Else data that the guest repeats
 //   would go where nothing leads to after a power cut.
 //
@@ -21,12 +20,15 @@
 
 class SyncLedger {
   public:
-    // That block of metadata has been written. The numbers are the format's own.
-    void Wrote(uint32_t block) { unsynced_[block] = numBegun_; }
+    // That block of metadata has been written. The numbers are the format's own. `numFailures` is
+    // that from before the write: a sync that has failed since may have been told of this block.
+    void Wrote(uint32_t block, uint64_t numFailures);
 
     // A sync that runs beside one that fails counts as failed.
     [[nodiscard]] DiskLibError Sync(FileExtent* extent);
     // The same for a request, while others go on. One sync serves all requests that wait for it.
+    // The object always has a transfer or a sync pending meanwhile, so that polling it ends the
+    // step.
     ExtentStep SyncTogether(FileExtent* extent);
     // For DiskExtent_Sync. `flush` is called with the lock held, to write what isn't in the file.
     [[nodiscard]] DiskLibError SyncForCaller(FileExtent* extent,
@@ -51,13 +53,12 @@ class SyncLedger {
         uint64_t numFailures;
     };
     Ticket Begin() { return {++numBegun_, numFailures_}; }
-    DiskLibError End(const Ticket& ticket, DiskLibError result);
+    DiskLibError End(FileExtent* extent, const Ticket& ticket, DiskLibError result);
 
     // Of SyncTogether, which runs one at a time.
     ExtentWaiters waiters_;
     bool isSyncing_ = false;
-    uint64_t numTogether_ = 0;    // that have ended
-    std::set<uint64_t> callers_;  // the tickets of SyncForCaller
+    uint64_t numTogether_ = 0;  // that have ended
 
     std::map<uint32_t, uint64_t> unsynced_;  // by block, the last sync that had begun before
     std::set<uint32_t> doubtful_;
@@ -65,5 +66,6 @@ class SyncLedger {
     uint64_t numBegun_ = 0;
     uint64_t numFailures_ = 0;
     uint64_t numTold_ = 0;
+    uint64_t numKnown_ = 0;  // of the object's failed syncs
     DiskLibError lastFailure_ = DISKLIB_SUCCESS;
 };

@@ -336,7 +336,7 @@ ExtentStep AllocateBlock(VpcSparseExtent* extent, const IOVector* piece) {
             extent->path.c_str(), uint64_t{0}, DiskLib_Err2String(error), uint64_t{error});
     } else {
         extent->blocks[block] = sector;
-        extent->syncs.Wrote(block);
+        extent->syncs.Wrote(block, extent->syncs.NumFailures());
     }
     co_return error;
 }
@@ -359,8 +359,9 @@ ExtentStep WriteIntoBlock(VpcSparseExtent* extent, const IOVector* piece) {
     }
     // Even bits that were set may not be in the file yet, when another write has set them.
     bitmap->changes += MarkSectors(bitmap->Data(), within, piece->numSectors) ? 1 : 0;
+    const uint64_t numFailures = extent->syncs.NumFailures();
     error = co_await extent->bitmaps.Store(bitmap.Get(), 0, sector);
-    extent->syncs.Wrote(block);
+    extent->syncs.Wrote(block, numFailures);
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-VPCSPARSE: \"%s\" : Failed to write CM %d. Requested %lu byte(s), returned "
             "%lu byte(s). %s "

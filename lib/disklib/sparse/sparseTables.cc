@@ -75,7 +75,7 @@ DiskLibError FlushCopy(SparseExtent* extent, SparseCopy copy) {
         }
         // An older state of a table that is still on its way may land on top of this one.
         while (next != end) {
-            extent->syncs.Wrote(next->first);
+            extent->syncs.Wrote(next->first, extent->syncs.NumFailures());
             next = next->second->storing[copy] ? std::next(next) : dirty.erase(next);
         }
     }
@@ -277,6 +277,7 @@ ExtentStep SparseExtentOrderGrainsFirst(SparseExtent* extent, uint64_t numFailur
 ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table) {
     SparseGrainMD& md = *extent->md;
     table->changes++;
+    const uint64_t numFailures = extent->syncs.NumFailures();
     DiskLibError error = CheckGrains(*extent);
     if (!DiskLib_Failed(error) &&
         std::max(md.dirty[SPARSE_GT].size(), md.dirty[SPARSE_RGT].size()) > kMaxDirtyTables) {
@@ -285,14 +286,16 @@ ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table) {
     for (size_t index = extent->IsRedundant() ? SPARSE_RGT : SPARSE_GT; index <= SPARSE_GT;
          index++) {
         const auto copy = static_cast<SparseCopy>(index);
-        const bool writesNow = md.policy[copy] == DISKLIB_WRITE_NO_DELAY && !DiskLib_Failed(error);
+        // After a change of the policies there may be grains that still have to get there first.
+        const bool writesNow = md.policy[copy] == DISKLIB_WRITE_NO_DELAY && !md.syncBeforeTables &&
+                               !DiskLib_Failed(error);
         if (writesNow) {
             error = co_await md.cache.Store(table.Get(), copy,
                                             SparseExtentTableSector(*extent, table->key, copy));
             if (DiskLib_Failed(error)) {
                 LogTableFailure(*extent, copy, table->key, error);
             } else {
-                extent->syncs.Wrote(table->key);
+                extent->syncs.Wrote(table->key, numFailures);
             }
         }
         if (!writesNow || DiskLib_Failed(error)) {
@@ -399,7 +402,7 @@ DiskLibError SparseExtentPatchTables(SparseExtent* extent, SparseCopy copy,
             Log("DISKLIB-SPUTIL: [%s] Unable to write out %s.\n", extent->path.c_str(), name);
             return error;
         }
-        extent->syncs.Wrote(table);
+        extent->syncs.Wrote(table, extent->syncs.NumFailures());
     }
     return DISKLIB_SUCCESS;
 }

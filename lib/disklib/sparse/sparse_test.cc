@@ -299,8 +299,10 @@ TEST_F(ExtentTest, AFlushLearnsOfASyncThatHasJustFailed) {
         ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
         ASSERT_EQ(disk.Write(0, kGrain, 2), DISKLIB_SUCCESS);
         ExtentUnderTest::Request part;
+        const size_t numEvents = store->history.events.size();
         disk.Start(&part, kGrain, 1, false, 4);
-        store->FailCall(2, EIO);
+        const bool isWritten = store->history.events.size() != numEvents;
+        store->FailCall(isWritten ? 1 : 2, EIO);
         while (!store->HasFailed()) {
             ASSERT_TRUE(store->CompleteOne());
         }
@@ -322,13 +324,42 @@ TEST_F(ExtentTest, AGrainLearnsOfAFlushThatHasJustFailed) {
         disk.Start(&part, kGrain, 1, false, 4);
         ASSERT_TRUE(store->CompleteOne());
         store->FailCall(1, EIO);
-        store->duringSync = [this] {
-            while (store->CompleteOne()) {
+        store->duringSync = [&] {
+            while (DiskExtent_Poll(disk.extent.get())) {
             }
+            EXPECT_TRUE(part.IsDone());  // also while the flush goes on
         };
         EXPECT_TRUE(DiskLib_Failed(DiskExtent_Sync(disk.extent.get())));
         EXPECT_TRUE(DiskLib_Failed(disk.Finish(&part)));
         static_cast<void>(disk.Close());
+    }
+}
+
+// The host loses a table, and only then its write's completion goes round. When the guest has
+// written the data again and flushed it, something must lead there.
+TEST_F(ExtentTest, ATableThatIsLostBeforeItsCompletionIsWrittenAgain) {
+    diskLibMiscOptions.redundantGrainMetadata = false;
+    for (int round = 0; round < 20; round++) {
+        Create(Plain());
+        ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Write(0, kGrain, 2), DISKLIB_SUCCESS);
+        ASSERT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
+        store->holdsRequests = true;
+        ExtentUnderTest::Request grain;
+        disk.Start(&grain, kGrain, kGrain, false, 4);
+        ASSERT_TRUE(store->CompleteOne());
+        store->FailCall(1, EIO);
+        EXPECT_TRUE(DiskLib_Failed(DiskExtent_Sync(disk.extent.get())));
+        EXPECT_EQ(disk.Finish(&grain), DISKLIB_SUCCESS);
+        store->holdsRequests = false;
+        ASSERT_EQ(disk.Write(kGrain, kGrain, 4), DISKLIB_SUCCESS);
+        ASSERT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
+        const RecordingStore::History past = store->history;
+        disk.extent.reset();
+        store->Replay(past, past.events.size(), RecordingStore::Crash::Power);
+        ASSERT_NO_FATAL_FAILURE(OpenAfterCrash());
+        EXPECT_EQ(disk.Read(kGrain, kGrain), std::vector<Stamp>(kGrain, 4));
+        ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
     }
 }
 

@@ -61,6 +61,14 @@ struct RecordedObject : ObjLibObject {
         if (request.done == nullptr || !store->holdsRequests || self.syncDepth != 0) {
             return store->Transfer(self.name, request);
         }
+        if (request.write && store->random() % 2 == 0) {
+            // It ends long before its completion.
+            const ObjLibError error = store->Transfer(self.name, request);
+            store->held_.push_back([kept = request, error] {
+                kept.done(kept.clientData, kept.id, ObjLib_Failed(error) ? 0 : kept.size, error);
+            });
+            return OBJLIB_PENDING;
+        }
         const std::vector<iovec> entries(request.entries.begin(), request.entries.end());
         store->held_.push_back([name = self.name, kept = request, entries]() mutable {
             kept.entries = entries;
@@ -81,34 +89,33 @@ struct RecordedObject : ObjLibObject {
         return {RecordingStore::Event::Sync, Of(object).name, store->history.events.size()};
     }
 
+    static ObjLibError RunSync(ObjLibObject* object, const RecordingStore::Event& event) {
+        const ObjLibError error = Change(event);
+        Of(object).numFailedSyncs += ObjLib_Failed(error) ? 1 : 0;
+        return error;
+    }
+
     static ObjLibError StartSync(ObjLibObject* object, ObjLibDoneFn done, void* clientData) {
         if (!store->holdsRequests || Of(object).syncDepth != 0) {
-            return Change(SyncOf(object));
+            return RunSync(object, SyncOf(object));
         }
         if (store->random() % 2 == 0) {
-            store->held_.push_back([event = SyncOf(object), done, clientData] {
-                done(clientData, 0, 0, Change(event));
-            });
+            store->held_.push_back(
+                [=, event = SyncOf(object)] { done(clientData, 0, 0, RunSync(object, event)); });
             return OBJLIB_PENDING;
         }
         // It ends long before its completion.
-        const ObjLibError error = Change(SyncOf(object));
-        const int untold = ObjLib_Failed(error) ? 1 : 0;
-        store->untoldSyncs_ += untold;
-        store->held_.push_back([=] {
-            done(clientData, 0, 0, error);
-            store->untoldSyncs_ -= untold;
-        });
+        const ObjLibError error = RunSync(object, SyncOf(object));
+        store->held_.push_back([=] { done(clientData, 0, 0, error); });
         return OBJLIB_PENDING;
     }
 
     static ObjLibError Sync(ObjLibObject* object) {
-        const ObjLibError error = Change(SyncOf(object));
-        const bool isHidden = !ObjLib_Failed(error) && store->untoldSyncs_ != 0;
+        const ObjLibError error = RunSync(object, SyncOf(object));
         if (const auto others = std::exchange(store->duringSync, nullptr)) {
             others();
         }
-        return isHidden ? ObjLib_MakeErrnoError(EIO) : error;
+        return error;
     }
 
     static ObjLibError Change(RecordingStore::Event event) {
@@ -125,6 +132,7 @@ struct RecordedObject : ObjLibObject {
     std::string name;
     bool writable = false;
     int syncDepth = 0;
+    uint64_t numFailedSyncs = 0;
 };
 
 namespace {
@@ -153,6 +161,11 @@ constexpr ObjLibBEOps kOps = {
         },
     .sync = RecordedObject::Sync,
     .startSync = RecordedObject::StartSync,
+    .countFailedSyncs =
+        [](ObjLibObject* object, uint64_t* count) {
+            *count = RecordedObject::Of(object).numFailedSyncs;
+            return OBJLIB_SUCCESS;
+        },
     .forceSyncMode =
         [](ObjLibObject* object, bool on) {
             RecordedObject::Wait(object, {});

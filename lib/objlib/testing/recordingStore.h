@@ -79,7 +79,6 @@ class RecordingStore {
     void Record(Event event);
 
     std::vector<std::function<void()>> held_;
-    int untoldSyncs_ = 0;  // that have failed, with their completions still held
     int countdown_ = 0;
     int failures_ = 0;  // that are left once the countdown has ended
     int error_ = 0;

@@ -478,7 +478,7 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
     if (changed) {
         saved = QEVVmdb_SaveConfig();
         QEVVmdb_AnnounceConfigChange();
-        VMDB_TRY(Vmdb_SetInt(context, kGeneration, generation + 1));
+        VMDB_TRY(QEVVmdb_CountConfigChange(context));
     }
     if (!request.actions.IsEmpty() &&
         Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, QEVVmdbHotPlugRun,

@@ -1,0 +1,49 @@
+// What a CD-ROM drive tells the guest of its disc.
+#include "devices/cdrom/cdromDevice.h"
+
+#include "devices/scsi/testing/storageGuest.h"
+
+namespace {
+
+using namespace storageGuest;
+
+class CDROMDrive : public Guest {
+  protected:
+    static Bytes Run(const Bytes& cdb, size_t size) {
+        Bytes data(size);
+        CDROMCommand command = {.cdbLength = static_cast<uint32_t>(cdb.size()),
+                                .direction = SCSI_DIRECTION_IN,
+                                .buffer = data,
+                                .done = [](CDROMCommand*) {}};
+        std::ranges::copy(cdb, command.cdb.begin());
+        Locked([&] { CDROMDevice_ProcessCommand(Disk_HandleLookupFromName("sata0:1"), &command); });
+        EXPECT_EQ(command.sense.key, 0);
+        return data;
+    }
+};
+
+TEST_F(CDROMDrive, StaysLockedWhileTheGuestIsSuspended) {
+    const std::string settings = "sata0.present = TRUE\n" + Disc("sata0:1");
+    for (const bool isThere : {true, false}) {
+        Start(settings);
+        Run({SCSI_PREVENT_ALLOW_REMOVAL, 0, 0, 0, 1, 0}, 0);
+        // The disc is connected behind the restore.
+        ASSERT_EQ(Resume("sata0:1", settings + "sata0:1.startConnected = FALSE\n"),
+                  CHECKPOINT_DONE);
+        if (isThere) {
+            Locked([] { EXPECT_EQ(Device_ConnectByName("sata0:1", true), DEVICE_CONNECT_DONE); });
+            const Bytes capabilities = Run({SCSI_MODE_SENSE_10, 0, 0x2A, 0, 0, 0, 0, 0, 60, 0}, 60);
+            EXPECT_NE(capabilities[14] & 2, 0) << "locked";
+            continue;
+        }
+        std::remove(Path("disc.iso").c_str());
+        Locked([] { EXPECT_NE(Device_ConnectByName("sata0:1", true), DEVICE_CONNECT_DONE); });
+        for (const CDROMMediaEvent event :
+             {CDROM_EVENT_EJECT_REQUEST, CDROM_EVENT_REMOVAL, CDROM_EVENT_NONE}) {
+            EXPECT_EQ(Run({SCSI_GET_EVENT_STATUS, 1, 0, 0, 0x10, 0, 0, 0, 8, 0}, 8),
+                      (Bytes{0, 6, CDROM_CLASS_MEDIA, 0x56, event, CDROM_STATUS_TRAY_OPEN, 0, 0}));
+        }
+    }
+}
+
+}  // namespace
