@@ -14,6 +14,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -165,6 +166,8 @@ pciBridge4.functions = "8"
     EXPECT_EQ(Vmdb_Set(client.Ctx(), adapter + "class/nic/pciSlotNumber", "-1"), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/cfgState/new", "/far/m/" + request), 0);
     EXPECT_TRUE(client.Await(request + "status", "done"));
+    // Amid the changes of the machine's own, which publishes its configuration several times.
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/cfgState/val/guestIsolation/dndDisable", "1"), 0);
     // The machine takes it over and goes on, with the client connected.
     const auto hasAdapter = [&] {
         std::string device = "qev/remDev/#";
@@ -181,7 +184,9 @@ pciBridge4.functions = "8"
     }
     EXPECT_TRUE(hasAdapter()) << machine.Log();
     EXPECT_TRUE(client.Await("qev/execState/val", "poweredOn"));
-    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("ethernet1.present = \"TRUE\""));
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
+                AllOf(HasSubstr("ethernet1.present = \"TRUE\""),
+                      HasSubstr("isolation.tools.dnd.disable = \"TRUE\"")));
 
     // A client that hasn't seen the adapter yet doesn't remove it.
     EXPECT_EQ(client.Request("qev/cfgState", {{"val/generationNo", std::to_string(generation + 1)},
