@@ -122,6 +122,31 @@ RemoteDisplay.vnc.password = "secret"
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("isolation.tools.dnd.disable"));
 }
 
+// Other clients change single settings without a word in the tree. What is taken over from there
+// later leaves them alone.
+TEST(VmdbClient, LeavesOtherClientsSettingsAlone) {
+    RealMachine machine("memsize = \"64\"\nannotation = \"Old\"\n");
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    const auto annotate = [&](const std::string& text) {
+        return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
+                         machine.Path("vm.qev") +
+                         " VMVariable.SetConfig key=annotation value=" + text);
+    };
+    ASSERT_TRUE(annotate("New"));
+    const std::string config = "qev/cfgState/val/";
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), config + "guestIsolation/dndDisable", "1"), 0);
+    EXPECT_TRUE(client.Await(config + "annotation", "New"));
+    ASSERT_TRUE(annotate("Newer"));
+    EXPECT_EQ(client.Request("qev/cfgState", {{"val/generationNo", "-1"}, {"val/name", "Tree"}}),
+              "done");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
+                AllOf(HasSubstr("annotation = \"Newer\""), HasSubstr("displayName = \"Tree\""),
+                      HasSubstr("isolation.tools.dnd.disable = \"TRUE\"")));
+}
+
 // The settings are in force, and the next change saves them.
 TEST(VmdbClient, LearnsThatTheFileIsNotSaved) {
     RealMachine machine("memsize = \"64\"\n");

@@ -476,6 +476,7 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
         Warning("[QEVVMDB] CfgState has been concurrently updated\n");
         return VMDB_STALE;
     }
+    QEVVmdb_RefreshConfig();
     VMDB_TRY(Plan(context, &request));
 
     RemoteDevices devices(context, remDev);

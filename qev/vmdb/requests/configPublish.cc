@@ -68,8 +68,66 @@ VmdbError TakeEdit(VmdbCtx* context, bool* changed) {
     return Vmdb_SetCurrentPath(context, kVmPath);
 }
 
-// A client has changed the configuration in place. The nodes that it may write there are few.
-void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate>) {
+// Of the updates those that clients have made. They may write few of the nodes in place.
+std::vector<VmdbUpdate> EditsIn(std::span<const VmdbUpdate> updates) {
+    std::vector<VmdbUpdate> edits;
+    for (const VmdbUpdate& update : updates) {
+        VmdbSchemaInfo schema;
+        if (VmdbDb_GetSchemaInfo(QEVVmdb_GetDb(), update.path, &schema) >= 0 &&
+            (schema.flags & VMDB_PEER_SET) != 0) {
+            edits.push_back(update);
+        }
+    }
+    return edits;
+}
+
+void Restore(std::span<const VmdbUpdate> edits) {
+    const std::unique_ptr<VmdbCtx> context = edits.empty() ? nullptr : QEVVmdb_AllocCtx();
+    for (const VmdbUpdate& edit : edits) {
+        const VmdbError error = context == nullptr ? VMDB_ERROR
+                                : edit.action == VmdbAction::Set
+                                    ? Vmdb_Set(context.get(), edit.path, edit.value)
+                                    : Vmdb_Unset(context.get(), edit.path);
+        if (error < 0) {
+            QEVVmdb_LogFailure("QEVVmdbLoadConfig", error);
+        }
+    }
+}
+
+void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate> updates);
+
+// The tree is as the configuration then, but for `edits`, which are being taken over, and for those
+// that the process hasn't seen yet.
+void Republish(Counts counts, std::span<const VmdbUpdate> edits = {}) {
+    VmdbCtx* const context = QEVVmdb_GetRequestCtx();
+    if (context == nullptr) {  // a program without a machine
+        return;
+    }
+    // What the process writes itself must not come back as a client's edit.
+    const std::string config = std::string(kVmPath) + "/" + kConfig;
+    std::vector<VmdbUpdate> unseen;
+    (void)Vmdb_UnregisterCallback(context, config, QEVVmdbCbVmQevCfgStateVal, &unseen);
+    QEVVmdb_Publish("QEVVmdbLoadConfig",
+                    [counts](VmdbCtx* publishing) { return WriteConfig(publishing, counts); });
+    QEVVmdb_LoadRawConfig();
+    Restore(edits);
+    if (const VmdbError error = Vmdb_RegisterCallback(
+            context, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE | VMDB_CB_UPDATES,
+            QEVVmdbCbVmQevCfgStateVal);
+        error < 0) {
+        QEVVmdb_LogFailure("QEVVmdbLoadConfig", error);
+    }
+    Restore(EditsIn(unseen));
+}
+
+// A client has changed the configuration in place.
+void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate> updates) {
+    const std::vector<VmdbUpdate> edits = EditsIn(updates);
+    if (edits.empty()) {
+        return;
+    }
+    // The whole tree is taken over, which must not undo what has been changed beside it.
+    Republish(Counts::Here, edits);
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     bool changed = false;
     VmdbError error = context == nullptr ? VMDB_ERROR : TakeEdit(context.get(), &changed);
@@ -87,46 +145,6 @@ void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate>) {
     }
     if (error < 0) {
         Log("%s Failed: %s\n", __func__, Vmdb_GetErrorText(error));
-    }
-}
-
-// Brings back what clients have changed in place before the process could see it.
-void RestoreEdits(VmdbCtx* context, std::span<const VmdbUpdate> edits) {
-    for (const VmdbUpdate& edit : edits) {
-        VmdbSchemaInfo schema;
-        if (VmdbDb_GetSchemaInfo(QEVVmdb_GetDb(), edit.path, &schema) < 0 ||
-            (schema.flags & VMDB_PEER_SET) == 0) {
-            continue;  // the process's own
-        }
-        const VmdbError error = edit.action == VmdbAction::Set
-                                    ? Vmdb_Set(context, edit.path, edit.value)
-                                    : Vmdb_Unset(context, edit.path);
-        if (error < 0) {
-            QEVVmdb_LogFailure(__func__, error);
-        }
-    }
-}
-
-void Republish(Counts counts) {
-    VmdbCtx* const edits = QEVVmdb_GetRequestCtx();
-    if (edits == nullptr) {  // a program without a machine
-        return;
-    }
-    // What the process writes itself must not come back as a client's edit.
-    const std::string config = std::string(kVmPath) + "/" + kConfig;
-    std::vector<VmdbUpdate> unseen;
-    (void)Vmdb_UnregisterCallback(edits, config, QEVVmdbCbVmQevCfgStateVal, &unseen);
-    QEVVmdb_Publish("QEVVmdbLoadConfig",
-                    [counts](VmdbCtx* context) { return WriteConfig(context, counts); });
-    QEVVmdb_LoadRawConfig();
-    if (const VmdbError error = Vmdb_RegisterCallback(
-            edits, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE | VMDB_CB_UPDATES,
-            QEVVmdbCbVmQevCfgStateVal);
-        error < 0) {
-        QEVVmdb_LogFailure("QEVVmdbLoadConfig", error);
-    }
-    if (const std::unique_ptr<VmdbCtx> context = unseen.empty() ? nullptr : QEVVmdb_AllocCtx()) {
-        RestoreEdits(context.get(), unseen);
     }
 }
 
@@ -161,6 +179,8 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
     }
     return error;
 }
+
+void QEVVmdb_RefreshConfig() { Republish(Counts::Caller); }
 
 bool QEVVmdb_SaveConfig() {
     const bool saved = ConfigDB_WriteConfig();

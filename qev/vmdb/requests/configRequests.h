@@ -15,6 +15,9 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
 // Writes the file after a client's change. False when that failed, of which the user has been told:
 // the settings are in force, and the next write saves them.
 bool QEVVmdb_SaveConfig();
+// Publishes what has been changed without a word, before a client's request for the whole
+// configuration is read: it takes from there what the client leaves out.
+void QEVVmdb_RefreshConfig();
 // Publishes the configuration again after a client's change, which the caller then counts.
 void QEVVmdb_AnnounceConfigChange();
 // Outdates the requests of clients that have copied the configuration before.
