@@ -54,10 +54,11 @@ void GLHost_ReleaseCurrent() {
 bool GLHost_Start(GLHostLoss loss) {
     const GLHostOps* ops = mks.config.enableEGL ? &eglHostOps : &glxHostOps;
     bool isStarted = ops->Start();
-    isSubstitute = !isStarted && loss == GLHostLoss::GoOffScreen &&
-                   (hadServer || Checkpoint_IsRestoring());
+    isSubstitute =
+        !isStarted && loss == GLHostLoss::GoOffScreen && (hadServer || Checkpoint_IsRestoring());
     if (isSubstitute) {
-        Log("GLHost: There is no X server any more. Trying without one\n");
+        static uint32_t counter = 0;
+        LogThrottled(&counter, "GLHost: There is no X server any more. Trying without one\n");
         ops = &eglHostOps;
         isStarted = ops->Start();
     }
