@@ -2,6 +2,7 @@
 // keys ("qev/rawCfgState/val"). Clients see every change, and may edit both.
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
+#include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbvmcfg/rawCfg.h"
 #include "lib/vmdbvmcfg/rwCfg.h"
 #include "qev/main/appState.h"
@@ -89,6 +90,23 @@ void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate>) {
     }
 }
 
+// Brings back what clients have changed in place before the process could see it.
+void RestoreEdits(VmdbCtx* context, std::span<const VmdbUpdate> edits) {
+    for (const VmdbUpdate& edit : edits) {
+        VmdbSchemaInfo schema;
+        if (VmdbDb_GetSchemaInfo(QEVVmdb_GetDb(), edit.path, &schema) < 0 ||
+            (schema.flags & VMDB_PEER_SET) == 0) {
+            continue;  // the process's own
+        }
+        const VmdbError error = edit.action == VmdbAction::Set
+                                    ? Vmdb_Set(context, edit.path, edit.value)
+                                    : Vmdb_Unset(context, edit.path);
+        if (error < 0) {
+            QEVVmdb_LogFailure(__func__, error);
+        }
+    }
+}
+
 void Republish(Counts counts) {
     VmdbCtx* const edits = QEVVmdb_GetRequestCtx();
     if (edits == nullptr) {  // a program without a machine
@@ -96,14 +114,19 @@ void Republish(Counts counts) {
     }
     // What the process writes itself must not come back as a client's edit.
     const std::string config = std::string(kVmPath) + "/" + kConfig;
-    (void)Vmdb_UnregisterCallback(edits, config, QEVVmdbCbVmQevCfgStateVal);
+    std::vector<VmdbUpdate> unseen;
+    (void)Vmdb_UnregisterCallback(edits, config, QEVVmdbCbVmQevCfgStateVal, &unseen);
     QEVVmdb_Publish("QEVVmdbLoadConfig",
                     [counts](VmdbCtx* context) { return WriteConfig(context, counts); });
     QEVVmdb_LoadRawConfig();
     if (const VmdbError error = Vmdb_RegisterCallback(
-            edits, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE, QEVVmdbCbVmQevCfgStateVal);
+            edits, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE | VMDB_CB_UPDATES,
+            QEVVmdbCbVmQevCfgStateVal);
         error < 0) {
         QEVVmdb_LogFailure("QEVVmdbLoadConfig", error);
+    }
+    if (const std::unique_ptr<VmdbCtx> context = unseen.empty() ? nullptr : QEVVmdb_AllocCtx()) {
+        RestoreEdits(context.get(), unseen);
     }
 }
 
