@@ -71,6 +71,11 @@ void EndStep(CDROMDevice* drive, CDROMDevice::State next, const char* means) {
     }
 }
 
+void LoseMedium(CDROMDevice* drive) {
+    drive->state = kBeingRemoved;
+    drive->ejectRequestPending |= std::exchange(drive->guestLocked, false);
+}
+
 SCSISense StepBySense(CDROMDevice* drive) {
     const int64_t nowUs = VmTime_ReadVirtualTime();
     CDROMDevice::State next = drive->state;
@@ -415,8 +420,7 @@ DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk) {
     }
     const DeviceConnectResult result = Connect(disk->name, drive);
     if (result != DEVICE_CONNECT_DONE) {
-        drive->state = kBeingRemoved;
-        drive->ejectRequestPending |= std::exchange(drive->guestLocked, false);
+        LoseMedium(drive);
     } else if (drive->guestLocked) {  // before it was suspended
         RunNow(disk, SCSI_PREVENT_ALLOW_REMOVAL, 1);
     }
@@ -477,6 +481,8 @@ void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command) {
     const uint8_t opcode = command->cdb[0];
     if (drive->state == kUndecided) {
         drive->state = drive->SteadyState();
+    } else if (drive->state == kPresent && !drive->IsConnected()) {
+        LoseMedium(drive);  // while the guest was suspended
     }
     const bool ready = drive->state == kPresent && drive->IsConnected();
     if (!ready && AccessesMedium(opcode)) {

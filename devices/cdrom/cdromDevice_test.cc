@@ -24,20 +24,29 @@ class CDROMDrive : public Guest {
 
 TEST_F(CDROMDrive, StaysLockedWhileTheGuestIsSuspended) {
     const std::string settings = "sata0.present = TRUE\n" + Disc("sata0:1");
-    for (const bool isThere : {true, false}) {
+    const auto resume = [&] {
         Start(settings);
         Run({SCSI_PREVENT_ALLOW_REMOVAL, 0, 0, 0, 1, 0}, 0);
         // The disc is connected behind the restore.
-        ASSERT_EQ(Resume("sata0:1", settings + "sata0:1.startConnected = FALSE\n"),
+        EXPECT_EQ(Resume("sata0:1", settings + "sata0:1.startConnected = FALSE\n"),
                   CHECKPOINT_DONE);
-        if (isThere) {
-            Locked([] { EXPECT_EQ(Device_ConnectByName("sata0:1", true), DEVICE_CONNECT_DONE); });
-            const Bytes capabilities = Run({SCSI_MODE_SENSE_10, 0, 0x2A, 0, 0, 0, 0, 0, 60, 0}, 60);
-            EXPECT_NE(capabilities[14] & 2, 0) << "locked";
-            continue;
+    };
+    const auto connect = [] {
+        DeviceConnectResult result;
+        Locked([&] { result = Device_ConnectByName("sata0:1", true); });
+        return result;
+    };
+    resume();
+    EXPECT_EQ(connect(), DEVICE_CONNECT_DONE);
+    const Bytes capabilities = Run({SCSI_MODE_SENSE_10, 0, 0x2A, 0, 0, 0, 0, 0, 60, 0}, 60);
+    EXPECT_NE(capabilities[14] & 2, 0) << "locked";
+
+    for (const bool tries : {false, true}) {
+        resume();
+        if (tries) {
+            std::remove(Path("disc.iso").c_str());
+            EXPECT_NE(connect(), DEVICE_CONNECT_DONE);
         }
-        std::remove(Path("disc.iso").c_str());
-        Locked([] { EXPECT_NE(Device_ConnectByName("sata0:1", true), DEVICE_CONNECT_DONE); });
         for (const CDROMMediaEvent event :
              {CDROM_EVENT_EJECT_REQUEST, CDROM_EVENT_REMOVAL, CDROM_EVENT_NONE}) {
             EXPECT_EQ(Run({SCSI_GET_EVENT_STATUS, 1, 0, 0, 0x10, 0, 0, 0, 8, 0}, 8),

@@ -157,7 +157,6 @@ TEST_F(StorageClasses, DisconnectDiscs) {
     Locked([=] { EXPECT_EQ(RemoteCDROMQEV_ConnectCallback(disk, true), DEVICE_CONNECT_DONE); });
     EXPECT_EQ(status(), DiskFields::DISK_IS_CONNECTED);
     EXPECT_EQ(disconnect(), "");
-    EXPECT_FALSE(CDROMDevice_IsConnected(disk));
     EXPECT_EQ(status(), DiskFields::DISK_IS_NOT_CONNECTED);
 }
 

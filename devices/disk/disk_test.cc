@@ -216,10 +216,11 @@ bool hasRoom;
 bool EndWrites() {
     const bool any = !submitted.empty();
     while (!submitted.empty()) {
-        const AIORequest write = submitted.front();
-        submitted.pop_front();
-        write.done(write.clientData, write.id, hasRoom ? write.size : 0,
-                   hasRoom ? AIOMGR_SUCCESS : AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL));
+        const bool succeed = hasRoom;  // all of them, whatever the first completion changes
+        for (const AIORequest& write : std::exchange(submitted, {})) {
+            write.done(write.clientData, write.id, succeed ? write.size : 0,
+                       succeed ? AIOMGR_SUCCESS : AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL));
+        }
     }
     return any;
 }
@@ -288,6 +289,21 @@ TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
     hasRoom = true;
     AIOMgr_Wait(file);
     EXPECT_EQ(ends, "----+");
+
+    // A person who has made room is asked once for all that has failed before.
+    callbacks.question = [](auto...) {
+        clockNs += 1'000'000'000;
+        hasRoom = true;
+        return questions++, 0u;
+    };
+    Msg_SetCallbacks(callbacks);
+    hasRoom = false;
+    for (int i = 0; i < 3; i++) {
+        write();
+    }
+    EndWrites();
+    EXPECT_EQ(ends, "----++++");
+    EXPECT_EQ(questions, 7);
     EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
     PowerOffModule("QEVAIOManager");
     AIOMgr_DelMgr(&full);

@@ -68,10 +68,12 @@ struct Request {
     const KeptRequest io;
     uint32_t retries = 0;
     uint32_t automaticAnswers = 0;
+    uint32_t userRetriesSeen = 0;  // at the last attempt
 };
 
 BlockPool requests{.blockSize = sizeof(Request)};
 std::atomic<uint64_t> lastTroubleUs = 0;  // 0: never
+std::atomic<uint32_t> userRetries = 0;    // how often the user has wanted another attempt
 
 // Guarded by the lock.
 std::vector<File*> files;
@@ -301,6 +303,10 @@ Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
             request->io.write ? "write" : "read", path);
         return Verdict::Final;
     }
+    // Others have failed before the user answered, and are judged after it: he may have made room.
+    if (request->userRetriesSeen != userRetries) {
+        return Verdict::Retry;
+    }
     const bool full =
         IsFull(request->io, freeBytes) || error == AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL);
     while (request->automaticAnswers < kMaxAutomaticAnswers) {
@@ -321,6 +327,8 @@ Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
                 return Verdict::Delayed;
             }
             Util_SleepUsec(kAutomaticPauseUs);
+        } else {
+            userRetries++;
         }
         if (IsFull(request->io, freeBytes) || request->io.done == nullptr ||
             ReopenFileSystem(file)) {
@@ -339,6 +347,7 @@ AIOMgrError TransferNow(Request* request) {
     io.done = nullptr;
     AIOMgrError error;
     do {
+        request->userRetriesSeen = userRetries;
         error = AIOMgr_Queue(Below(&request->file)->get(), io);
     } while (Judge(request, error, false) == Verdict::Retry);
     return error;
@@ -382,6 +391,7 @@ void Submit(Request* request) {
     AIORequest io = request->io;
     io.done = Completed;
     io.clientData = request;
+    request->userRetriesSeen = userRetries;
     // A completion inside the call couldn't close the file to open it again.
     const bool async = AIOMgr_IsAsync(below->get());
     const AIOMgrError error = async ? AIOMgr_Queue(below->get(), io) : AIOMGR_SUCCESS;

@@ -11,6 +11,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/util.h"
 #include "lib/productState/productState.h"
+#include "lib/scsiCdb/scsiCdb.h"
 #include "lib/user/msg.h"
 
 namespace {
@@ -290,8 +291,15 @@ bool Inquire(const char* target, const char* path, SCSIPassThruHost* host) {
         header.driver_status == 0) {
         return true;
     }
-    Log("SCSI PASSTHRU (%s): Manual INQUIRY failed: bt=%02X, sd=%02X\n", target, header.host_status,
-        header.status);
+    if (AIOMgr_IsSuccess(error) && header.sb_len_wr != 0) {
+        const SCSISense reason = SCSICdb_DecodeSense({sense, header.sb_len_wr});
+        Log("SCSI PASSTHRU (%s): Manual INQUIRY failed: Sense buffer\n", target);
+        Log("SCSI PASSTHRU (%s): Key: 0x%x Code 0x%x XCode 0x%x\n", target, reason.key, reason.asc,
+            reason.ascq);
+    } else {
+        Log("SCSI PASSTHRU (%s): Manual INQUIRY failed: bt=%02X, sd=%02X\n", target,
+            header.host_status, header.status);
+    }
     Msg_AppendFormatted(
         "@&!*@*@(msg.scsi.passthru.inquiryfailed)Virtual device %s: Unable to determine the SCSI "
         "device type of the host device \"%s\". Make sure that the device is properly connected, "

@@ -262,7 +262,9 @@ enum VmdbCallbackFlags : uint32_t {
 VmdbError Vmdb_RegisterCallback(VmdbCtx* context, std::string_view path, uint32_t flags,
                                 VmdbCallbackFn callback);
 // Removes the newest such registration, also from inside a callback. VMDB_FALSE when there is none.
-VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path, VmdbCallbackFn callback);
+// `undelivered` may be null; else the updates are added to it that the callback would have got.
+VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path, VmdbCallbackFn callback,
+                                  std::vector<VmdbUpdate>* undelivered = nullptr);
 
 // Chooses the poll loop that delivers the callbacks; null for none. Not under Vmdb_Lock.
 VmdbError Vmdb_SetCtxPoll(VmdbCtx* context, std::shared_ptr<VmdbOnPoll> poll);

@@ -117,8 +117,8 @@ VmdbError VmdbCtxAddRegistration(VmdbCtx* context, std::string_view path, uint32
     return VMDB_SUCCESS;
 }
 
-VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path,
-                                  VmdbCallbackFn callback) {
+VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path, VmdbCallbackFn callback,
+                                  std::vector<VmdbUpdate>* undelivered) {
     const VmdbLockScope locked(context);
     const auto whole = VmdbUtil_JoinPath(context->currentPath, path);
     if (!whole) {
@@ -130,6 +130,11 @@ VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path,
         if (entry->path == *whole && entry->function == callback) {
             entry->removed = true;
             context->db->callbacks.Remove(*whole, entry);
+            if (undelivered != nullptr) {
+                for (auto& [changed, update] : entry->updates) {
+                    undelivered->push_back(std::move(update));
+                }
+            }
             list.erase(at);
             return VMDB_SUCCESS;
         }

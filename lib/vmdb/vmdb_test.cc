@@ -394,6 +394,12 @@ TEST_F(Vmdb, DeliversTheLatestUpdatesByElementOnceReleased) {
     Set("list/#3/v");
     EXPECT_EQ(Vmdb_Set(other_.get(), "list/#4/v", "a"), 0);
     EXPECT_THAT(Delivered(), ElementsAre("/t/list/#4/v/=a;"));
+
+    std::vector<VmdbUpdate> undelivered;
+    EXPECT_EQ(Vmdb_Set(other_.get(), "list/#5/v", "b"), 0);
+    EXPECT_EQ(Vmdb_UnregisterCallback(ctx_, "list/#", Note, &undelivered), 0);
+    ASSERT_EQ(undelivered.size(), 1U);
+    EXPECT_EQ(undelivered[0].path, "/t/list/#5/v/");
 }
 
 TEST_F(Vmdb, StopsWhenACallbackFreesItsContext) {

@@ -169,13 +169,16 @@ const char* VmdbVmCfgValueOf(const VmdbVmCfgEnumRow& row) {
 
 VmdbError VmdbVmCfgSetString(VmdbVmCfgTransfer* transfer, const std::string& path,
                              VmdbValue value) {
-    return Vmdb_SetIfModified(transfer->vmdb, path, value, nullptr);
+    bool changed;
+    const VmdbError result = Vmdb_SetIfModified(transfer->vmdb, path, value, &changed);
+    transfer->devicesChanged |= changed && path.starts_with("dev/");
+    return result;
 }
 VmdbError VmdbVmCfgSetInt(VmdbVmCfgTransfer* transfer, const std::string& path, int64_t value) {
-    return Vmdb_SetLongIfModified(transfer->vmdb, path, value, nullptr);
+    return VmdbVmCfgSetString(transfer, path, std::to_string(value));
 }
 VmdbError VmdbVmCfgSetBool(VmdbVmCfgTransfer* transfer, const std::string& path, bool value) {
-    return Vmdb_SetIfModified(transfer->vmdb, path, value ? "1" : "0", nullptr);
+    return VmdbVmCfgSetString(transfer, path, value ? "1" : "0");
 }
 
 void VmdbVmCfgWriteStringValue(VmdbVmCfgTransfer* transfer, const std::string& key,

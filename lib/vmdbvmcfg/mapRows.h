@@ -30,6 +30,7 @@ struct VmdbVmCfgTransfer {
     VmdbVmCfgSeenSet seen;
     int32_t hardDisks = 0;  // those published so far, on all buses
     int32_t cdroms = 0;
+    bool devicesChanged = false;  // since the last read
 
     // Of a write:
     VmdbVmCfgDevIndex devices;

@@ -2,6 +2,8 @@
 // own.
 #include "lib/vmdbvmcfg/rwCfg.h"
 
+#include <algorithm>
+
 #include "lib/log/log.h"
 #include "lib/vmdbvmcfg/cpuMemory.h"
 #include "lib/vmdbvmcfg/guestSettings.h"
@@ -128,7 +130,7 @@ VmdbError LogFailure(const char* function, VmdbError result) {
 }  // namespace
 
 VmdbError VmdbVmCfg_CfgRead(VmdbCtx* context, const std::string& configPath, CfgView* view,
-                            int32_t configVersion, int32_t hwVersion) {
+                            int32_t configVersion, int32_t hwVersion, bool* devicesChanged) {
     VmdbVmCfgTransfer transfer{.vmdb = context,
                                .view = view,
                                .configVersion = configVersion,
@@ -142,6 +144,12 @@ VmdbError VmdbVmCfg_CfgRead(VmdbCtx* context, const std::string& configPath, Cfg
     }
     if (result >= 0) {
         result = VmdbVmCfgRemoveOthers(context, devices, transfer.seen);
+    }
+    if (devicesChanged != nullptr) {
+        *devicesChanged =
+            transfer.devicesChanged || std::ranges::any_of(devices, [&](const std::string& device) {
+                return !transfer.seen.contains(device);
+            });
     }
     return LogFailure(__func__, result);
 }

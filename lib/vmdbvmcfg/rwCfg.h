@@ -20,9 +20,10 @@
 // Publishes the configuration, and removes the elements of devices that it doesn't have. Only nodes
 // whose value differs are written. The path of the configuration's file is the name of a machine
 // that has no name of its own; an empty one leaves the name as it is. The versions are those of
-// "config.version" and "virtualHW.version".
+// "config.version" and "virtualHW.version". `devicesChanged` may be null; else it is set to whether
+// the tree had the devices otherwise.
 VmdbError VmdbVmCfg_CfgRead(VmdbCtx* context, const std::string& configPath, CfgView* view,
-                            int32_t configVersion, int32_t hwVersion);
+                            int32_t configVersion, int32_t hwVersion, bool* devicesChanged);
 
 // Writes the tree into the configuration. A key is set only when its value differs from what the
 // configuration answers, with its default. Sets `changed` to true when the configuration has

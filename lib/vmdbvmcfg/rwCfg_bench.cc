@@ -48,7 +48,7 @@ struct Machine {
     }
     void Publish() {
         VERIFY(Vmdb_BeginTransaction(context.get()) >= 0);
-        VERIFY(VmdbVmCfg_CfgRead(context.get(), "vm.qev", view, 8, 16) >= 0);
+        VERIFY(VmdbVmCfg_CfgRead(context.get(), "vm.qev", view, 8, 16, nullptr) >= 0);
         VERIFY(Vmdb_EndTransaction(context.get(), VmdbEnd::Commit) >= 0);
     }
 

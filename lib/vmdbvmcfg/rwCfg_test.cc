@@ -91,8 +91,8 @@ struct Machine {
     VmdbError Read() {
         capturedLog.clear();
         EXPECT_GE(Vmdb_BeginTransaction(context.get()), 0);
-        const VmdbError result =
-            VmdbVmCfg_CfgRead(context.get(), "/vms/vm.qev", &view, configVersion, hwVersion);
+        const VmdbError result = VmdbVmCfg_CfgRead(context.get(), "/vms/vm.qev", &view,
+                                                   configVersion, hwVersion, &devicesChanged);
         EXPECT_GE(Vmdb_EndTransaction(context.get(), VmdbEnd::Commit), 0);
         EXPECT_EQ(Vmdb_GetCurrentPath(context.get()), kRoot);
         return result;
@@ -131,6 +131,7 @@ struct Machine {
     RecordingView view;
     int32_t configVersion;
     int32_t hwVersion;
+    bool devicesChanged = false;
     std::unique_ptr<VmdbCtx> context;
 };
 
@@ -329,7 +330,10 @@ TEST(RwCfg, BringsBackWhatClientsChange) {
 
 TEST(RwCfg, ChangesNothingAfterOneWriteBack) {
     Machine all(kEverything);
-    ASSERT_GE(all.Read(), 0) << capturedLog;
+    for (const bool isFirst : {true, false}) {
+        ASSERT_GE(all.Read(), 0) << capturedLog;
+        EXPECT_EQ(all.devicesChanged, isFirst);
+    }
     const auto keys = all.view.asked;
     const std::vector<std::string> words = {
         "",

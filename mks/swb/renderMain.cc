@@ -162,6 +162,9 @@ bool MeetsPromises(MKSRendererIndex index) {
                         "MKS-RenderMain: Renderer lost minimal capabilities.\n"));
 }
 
+// While a lost GPU is looked for, the basic renderer makes room for each attempt.
+bool IsLogged(const Renderer& renderer) { return !registry.isFullAwayKnown || !renderer.isBasic; }
+
 enum class OnFailure { GoOn, Panic };
 
 // Stops the running renderer and starts another, or none. False when that didn't start.
@@ -170,7 +173,9 @@ bool SwitchRenderer(MKSRendererIndex index, OnFailure onFailure) {
     if (registry.active != MKS_RENDERER_NONE) {
         MKSRenderOps_UninstallRenderer();
         kRenderers[registry.active].ops->Stop();
-        Log("MKS-RenderMain: Stopping %s\n", kRenderers[registry.active].name);
+        if (IsLogged(kRenderers[registry.active])) {
+            Log("MKS-RenderMain: Stopping %s\n", kRenderers[registry.active].name);
+        }
         registry.active = MKS_RENDERER_NONE;
         registry.limits = {};
     }
@@ -180,10 +185,14 @@ bool SwitchRenderer(MKSRendererIndex index, OnFailure onFailure) {
         isStarted = renderer.ops->Start(&registry.limits);
         if (isStarted) {
             registry.active = index;
-            Log("MKS-RenderMain: Started %s\n", renderer.name);
+            if (IsLogged(renderer)) {
+                Log("MKS-RenderMain: Started %s\n", renderer.name);
+            }
             MKSRenderOps_InstallRenderer(*renderer.ops);
         } else {
-            Log("MKS-RenderMain: Failed to start the renderer %s\n", renderer.name);
+            static uint32_t counter = 0;
+            LogThrottled(&counter, "MKS-RenderMain: Failed to start the renderer %s\n",
+                         renderer.name);
             registry.limits = {};
             if (onFailure == OnFailure::Panic) {
                 Panic("MKS-RenderMain: Failed to start the renderer.\n");
@@ -218,11 +227,12 @@ void RunRenderer(MKSRendererIndex index) {
             Warning("MKS-RenderMain: The host can't run %s now. 3D waits for it.\n",
                     kRenderers[index].name);
         }
-        registry.isFullAway = registry.isFullAwayKnown = true;
+        registry.isFullAway = true;
         std::ignore = MKSThread_RunLater(LookForHost, nullptr, registry.hostRetryUs);
         registry.hostRetryUs = std::min(2 * registry.hostRetryUs, kLastHostRetryUs);
     }
     SwitchRenderer(MKS_RENDERER_BASIC, OnFailure::Panic);
+    registry.isFullAwayKnown = registry.isFullAway;
 }
 
 void SelectRenderer() {

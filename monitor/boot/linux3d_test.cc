@@ -194,8 +194,8 @@ TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
     guest.PowerOff();
 }
 
-// The X server goes in the middle of a scene. 3D waits until the host can draw it again, here by
-// EGL, and the guest runs on.
+// The X server goes in the middle of a scene. 3D waits until the host can draw it again, and the
+// guest runs on: first on another server, after a suspension, and then by EGL.
 TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
     SKIP_WITHOUT_LINUX();
     if (!DXRecorder::HasGL()) {
@@ -221,26 +221,42 @@ TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
     LinuxGuest guest(Settings(), kKernelArguments);
     Insert(guest, "tape0", recording.tape);
     const std::string library = guest.Path("libEGL.so");
-    ASSERT_TRUE(guest.Start({"-s", "vmgl.libEGL=" + library}));
+    const std::vector<std::string> options = {"-s", "vmgl.libEGL=" + library};
+    ASSERT_TRUE(guest.Start(options));
     ASSERT_TRUE(guest.AwaitShell());
     guest.Run(kInstallTools);
     const std::string play = "guestTools svga /dev/sdb " + kDriversMemory;
     const std::string stop = "guestTools svgaOff " + kDriversMemory;
-    guest.Run(play + " 0");
-    EXPECT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
-                      guest.Path("vm.qev") + " >/dev/null 2>&1 &")
-                         .c_str()),
-              0);
-    guest.AwaitLog("GLWindow: successfully started");
-    server.Kill();
-    guest.AwaitLog("3D waits for it");
-    guest.Run(stop);
-    guest.Run("(" + play + " 0 && " + play + " 1) >/dev/null 2>&1 &");
-    EXPECT_EQ(guest.Run("echo runs"), "runs\n");
+    const auto drawWithoutServer = [&](Xvfb* lost) {
+        guest.Run(play + " 0");
+        EXPECT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
+                          guest.Path("vm.qev") + " >/dev/null 2>&1 &")
+                             .c_str()),
+                  0);
+        guest.AwaitLog("GLWindow: successfully started");
+        lost->Kill();
+        guest.AwaitLog("3D waits for it");
+        guest.Run(stop);
+        guest.Run("(" + play + " 0 && " + play + " 1) >/dev/null 2>&1 &");
+        EXPECT_EQ(guest.Run("echo runs"), "runs\n");
+    };
+    const auto expectScene = [&] {
+        guest.Run("wait");
+        ExpectSeen(recording.picture);
+        guest.Run(stop);
+    };
+
+    drawWithoutServer(&server);
+    kill(guest.Pid(), SIGHUP);
+    ASSERT_EQ(0, guest.Wait());
+    Xvfb next("1024x768x24", server.Name());
+    ASSERT_EQ(next.Name(), server.Name());
+    ASSERT_TRUE(guest.Start(options));
+    expectScene();
+
+    drawWithoutServer(&next);
     ASSERT_EQ(symlink("/usr/lib/x86_64-linux-gnu/libEGL.so.1", library.c_str()), 0);
-    guest.Run("wait");
-    ExpectSeen(recording.picture);
-    guest.Run(stop);
+    expectScene();
     guest.ExpectCleanLog();
     guest.PowerOff();
 }

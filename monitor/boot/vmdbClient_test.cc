@@ -14,6 +14,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -156,6 +157,7 @@ pciBridge4.functions = "8"
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
     ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    const int generation = std::stoi(client.Get("qev/cfgState/val/generationNo"));
     const std::string request = "qev/cfgState/req/#1/";
     const std::string adapter = request + "val/dev/#_nic1/";
     EXPECT_EQ(Vmdb_CopyTree(client.Ctx(), "qev/cfgState/val", request + "val"), 0);
@@ -164,6 +166,8 @@ pciBridge4.functions = "8"
     EXPECT_EQ(Vmdb_Set(client.Ctx(), adapter + "class/nic/pciSlotNumber", "-1"), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/cfgState/new", "/far/m/" + request), 0);
     EXPECT_TRUE(client.Await(request + "status", "done"));
+    // Amid the changes of the machine's own, which publishes its configuration several times.
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/cfgState/val/guestIsolation/dndDisable", "1"), 0);
     // The machine takes it over and goes on, with the client connected.
     const auto hasAdapter = [&] {
         std::string device = "qev/remDev/#";
@@ -180,7 +184,43 @@ pciBridge4.functions = "8"
     }
     EXPECT_TRUE(hasAdapter()) << machine.Log();
     EXPECT_TRUE(client.Await("qev/execState/val", "poweredOn"));
-    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("ethernet1.present = \"TRUE\""));
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
+                AllOf(HasSubstr("ethernet1.present = \"TRUE\""),
+                      HasSubstr("isolation.tools.dnd.disable = \"TRUE\"")));
+
+    // A client that hasn't seen the adapter yet doesn't remove it.
+    EXPECT_EQ(client.Request("qev/cfgState", {{"val/generationNo", std::to_string(generation + 1)},
+                                              {"val/dev/#_nic1/present", "0"}}),
+              "error");
+    EXPECT_THAT(machine.Log(), HasSubstr("CfgState has been concurrently updated"));
+}
+
+// There is no time left for hot plug: the next power-on brings the devices.
+TEST(VmdbClient, PowersOffRightAfterAChange) {
+    RealMachine machine(R"(memsize = "64"
+ethernet0.present = "TRUE"
+ethernet0.virtualDev = "e1000"
+ethernet0.connectionType = "nat"
+pciBridge0.present = "TRUE"
+)");
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    const std::string request = "qev/cfgState/req/#1/";
+    const std::string wanted = request + "val/";
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), wanted + "generationNo", "-1"), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), wanted + "dev/#_memory/class/memory/sizeMb", "128"), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), wanted + "dev/#_nic0/present", "0"), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/req/#1/val", "poweredOff"), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/req/#1/param/softOption", "hard"), 0);
+    EXPECT_EQ(Vmdb_BeginTransaction(client.Ctx()), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/cfgState/new", "/far/m/" + request), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/new", "/far/m/qev/execState/req/#1"), 0);
+    EXPECT_EQ(Vmdb_EndTransaction(client.Ctx(), VmdbEnd::Commit), 0);
+    EXPECT_EQ(machine.Wait(), 0) << machine.Log();
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
+                AllOf(HasSubstr("memsize = \"128\""), HasSubstr("ethernet0.present = \"FALSE\"")));
 }
 
 // Another client's request, or the loss of one, must not leave the others waiting for ever.

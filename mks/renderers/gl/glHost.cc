@@ -7,6 +7,7 @@
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/vmgl.h"
 #include "mks/swb/swbWindow.h"
+#include "qev/checkpoint/checkpoint.h"
 
 namespace {
 
@@ -53,9 +54,11 @@ void GLHost_ReleaseCurrent() {
 bool GLHost_Start(GLHostLoss loss) {
     const GLHostOps* ops = mks.config.enableEGL ? &eglHostOps : &glxHostOps;
     bool isStarted = ops->Start();
-    isSubstitute = !isStarted && hadServer && loss == GLHostLoss::GoOffScreen;
+    isSubstitute =
+        !isStarted && loss == GLHostLoss::GoOffScreen && (hadServer || Checkpoint_IsRestoring());
     if (isSubstitute) {
-        Log("GLHost: There is no X server any more. Trying without one\n");
+        static uint32_t counter = 0;
+        LogThrottled(&counter, "GLHost: There is no X server any more. Trying without one\n");
         ops = &eglHostOps;
         isStarted = ops->Start();
     }

@@ -16,8 +16,9 @@ void GLHost_ReleaseCurrent();
 // For the renderer's start and stop. False, with the reason in the log. Afterwards the context is
 // current.
 //
-// A renderer may have to start again after the X server has gone. For a guest with 3D that is done
-// off screen, so that remote viewers see the guest again.
+// A renderer may have to start again after the X server has gone, also for a machine that is
+// resumed without one. For a guest with 3D that is done off screen, so that remote viewers see the
+// guest again.
 enum class GLHostLoss { Fail, GoOffScreen };
 [[nodiscard]] bool GLHost_Start(GLHostLoss loss);
 void GLHost_Stop();

@@ -29,7 +29,8 @@ void GLRenderer_Stop() {
 bool GLRenderer_Start(SVGA3dRendererLimits* limits) {
     *limits = {};
     if (!GLHost_Start(GLHostLoss::GoOffScreen)) {
-        Warning("GLWindow: GLHost init failed\n");
+        static uint32_t counter = 0;
+        WarningThrottled(&counter, "GLWindow: GLHost init failed\n");
         return false;
     }
     VMGL_QueryInfo(VMGLReport::Log, "GLRenderer: ");

@@ -1,6 +1,7 @@
 // A machine in a window that GL draws.
 #include <gtest/gtest.h>
 
+#include <signal.h>
 #include <stdlib.h>
 #include <unistd.h>
 
@@ -167,6 +168,35 @@ std::string RunWith(const std::string& settings, const std::vector<std::string>&
     EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
     return machine.Log();
+}
+
+// A guest that was promised 3D can't do without, so it is drawn off screen.
+TEST(GLWindow, MachinesAreResumedWithoutTheirServer) {
+    if (!Xvfb::HideOthers()) {
+        GTEST_SKIP() << "only root can hide the servers of other tests";
+    }
+    Xvfb server("1024x768x24");
+    if (server.Name().empty()) {
+        GTEST_SKIP() << "there is no Xvfb";
+    }
+    setenv("DISPLAY", server.Name().c_str(), 1);
+    const ScreenPort screen;
+    RealMachine machine(
+        "mks.enable3d = \"TRUE\"\n"
+        "mks.gl.allowBlacklistedDrivers = \"TRUE\"\n"
+        "signal.suspendOnHUP = \"TRUE\"\n" +
+        screen.Settings());
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot"));
+    if (machine.Log().find("Full Renderer: GLRenderer") == std::string::npos) {
+        GTEST_SKIP() << "there is no OpenGL here";
+    }
+    server.Kill();
+    kill(machine.Pid(), SIGHUP);
+    ASSERT_EQ(machine.Wait(), 0);
+    ASSERT_TRUE(machine.Start());
+    const std::unique_ptr<RfbClient> viewer = screen.Watch();
+    EXPECT_TRUE(viewer->WaitFor([&] { return std::ranges::count(viewer->pixels, kGrey) > 100; }));
 }
 
 TEST(GLWindow, MachinesRunWithoutAServer) {

@@ -263,7 +263,8 @@ bool SelectDisplay() {
                     environment);
                 break;
             case Check::NotOpened:
-                Log("GLHostX11: Failed to open env DISPLAY(%s)\n", environment);
+                static uint32_t counter = 0;
+                LogThrottled(&counter, "GLHostX11: Failed to open env DISPLAY(%s)\n", environment);
                 break;
         }
     }
@@ -370,7 +371,9 @@ bool Start() {
     const MKSLockScope lock;
     host = {};
     if (!SelectDisplay()) {
-        Warning("GLHostX11: %s error: No X11 Display is available!\n", "GLX_Init");
+        static uint32_t counter = 0;
+        WarningThrottled(&counter, "GLHostX11: %s error: No X11 Display is available!\n",
+                         "GLX_Init");
         return false;
     }
     host.display = XConnection_GetRenderingDisplay();

@@ -143,6 +143,7 @@ void QEVVmdbRegisterCallbacksPowerOff(Device*) {
     for (const CallbackRow& row : kMain) {
         QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler));
     }
+    QEVVmdbSettleHotPlug();
 }
 
 }  // namespace

@@ -17,6 +17,8 @@ void QEVVmdbCbVmQevUpgradeJob(void*, std::span<const VmdbUpdate> updates);
 
 void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
+// The machine goes before it could change its hardware: the next power-on does.
+void QEVVmdbSettleHotPlug();
 
 void QEVVmdbCbHotPlugCmd(void*, std::span<const VmdbUpdate> updates);
 // A new machine runs, whatever a client asked of the last one.

@@ -19,11 +19,13 @@
 #include "lib/vmdbvmcfg/rwCfg.h"
 #include "qev/calls/ethernet.h"
 #include "qev/calls/tools.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
+#include "qev/main/vm.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/connections.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -275,16 +277,18 @@ void QEVVmdbHotPlugBatchDone(void*, int, const MsgList& messages) {
     }
 }
 
-void QEVVmdbHotPlugRun(void* data) {
-    const std::unique_ptr<HotPlugActions> actions(static_cast<HotPlugActions*>(data));
+// Those of answered requests, oldest first, until the main loop comes to them.
+std::vector<HotPlugActions> plannedActions;
+
+void Run(const HotPlugActions& actions) {
     const bool inBatch = Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN) == HOTPLUG_DONE;
-    if (actions->numVCPUs) {
-        VCPUHotPlug_Request(*actions->numVCPUs, QEVVmdbCPUHotPlugDone, nullptr);
+    if (actions.numVCPUs) {
+        VCPUHotPlug_Request(*actions.numVCPUs, QEVVmdbCPUHotPlugDone, nullptr);
     }
-    if (actions->memoryMB) {
-        MemoryHotplug_Request(*actions->memoryMB, QEVVmdbMemHotPlugDone, nullptr);
+    if (actions.memoryMB) {
+        MemoryHotplug_Request(*actions.memoryMB, QEVVmdbMemHotPlugDone, nullptr);
     }
-    for (const auto& [name, add] : actions->devices) {
+    for (const auto& [name, add] : actions.devices) {
         auto* const device = new PluggedDevice{name};
         if (add) {
             Devices_HotAdd(name, nullptr, false, QEVVmdbHotAddDone, device);
@@ -294,6 +298,15 @@ void QEVVmdbHotPlugRun(void* data) {
     }
     if (inBatch) {
         Devices_HotPlugCommitBatch(true, QEVVmdbHotPlugBatchDone, nullptr);
+    }
+}
+
+void QEVVmdbHotPlugRun(void*) {
+    if (theCurrentVM->runState != VM_RUNNING) {
+        return;  // QEVVmdbSettleHotPlug
+    }
+    for (const HotPlugActions& actions : std::exchange(plannedActions, {})) {
+        Run(actions);
     }
 }
 
@@ -478,12 +491,12 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
     if (changed) {
         saved = QEVVmdb_SaveConfig();
         QEVVmdb_AnnounceConfigChange();
-        VMDB_TRY(Vmdb_SetInt(context, kGeneration, generation + 1));
+        VMDB_TRY(QEVVmdb_CountConfigChange(context));
     }
-    if (!request.actions.IsEmpty() &&
-        Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, QEVVmdbHotPlugRun,
-                      new HotPlugActions(request.actions), PollLoopPass, 0,
-                      nullptr) == PollSuccess) {
+    if (!request.actions.IsEmpty()) {
+        plannedActions.push_back(request.actions);
+        (void)Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, QEVVmdbHotPlugRun, nullptr,
+                            PollLoopPass, 0, nullptr);
         Poll_NotifyChange(PollMaskMain);
     }
     return allConnected && saved ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
@@ -501,6 +514,35 @@ VmdbError LoggedSetCfgState(const char* caller, VmdbCtx* context, const std::str
 }
 
 }  // namespace
+
+void QEVVmdbSettleHotPlug() {
+    if (plannedActions.empty()) {
+        return;
+    }
+    // A saved state needs the hardware that it was saved with.
+    const bool isSaved = AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT ||
+                         Checkpoint_IsSuspendResumeActive();
+    const auto set = [isSaved](const std::string& key, const std::string& value) {
+        if (isSaved) {
+            ConfigDB_SetAtPowerOn(key, value);
+        } else {
+            ConfigDB_SetAny(value, key);
+        }
+    };
+    for (const HotPlugActions& actions : std::exchange(plannedActions, {})) {
+        if (actions.numVCPUs) {
+            set("numvcpus", std::to_string(*actions.numVCPUs));
+        }
+        if (actions.memoryMB) {
+            set("memsize", std::to_string(*actions.memoryMB));
+        }
+        for (const auto& [name, add] : actions.devices) {
+            set(name + ".present", add ? "TRUE" : "FALSE");
+        }
+    }
+    ConfigDB_WriteConfig();
+    QEVVmdb_LoadConfig();
+}
 
 void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates) {
     std::string request;

@@ -2,8 +2,10 @@
 // keys ("qev/rawCfgState/val"). Clients see every change, and may edit both.
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
+#include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbvmcfg/rawCfg.h"
 #include "lib/vmdbvmcfg/rwCfg.h"
+#include "qev/main/appState.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
@@ -19,7 +21,7 @@ namespace {
 constexpr char kConfig[] = "qev/cfgState/val";
 constexpr char kRawConfig[] = "qev/rawCfgState/val";
 constexpr char kUpdateNumber[] = "qev/cfgState/val/configUpdateNo";
-constexpr char kGeneration[] = "qev/cfgState/val/generationNo";
+constexpr char kGeneration[] = "/vm/#_QEV/qev/cfgState/val/generationNo";
 
 VmdbError Increment(VmdbCtx* context, const char* path) {
     int32_t number;
@@ -27,15 +29,25 @@ VmdbError Increment(VmdbCtx* context, const char* path) {
     return Vmdb_SetInt(context, path, static_cast<int32_t>(static_cast<uint32_t>(number) + 1));
 }
 
-VmdbError WriteConfig(VmdbCtx* context) {
+// Who counts the change of the configuration?
+enum class Counts { Caller, Here };
+
+VmdbError WriteConfig(VmdbCtx* context, Counts counts) {
+    bool devicesChanged;
     const int32_t hwVersion = ConfigDB_GetInt32(1, "virtualHW.version");
     const int32_t configVersion = ConfigDB_GetInt32(1, "config.version");
     VMDB_TRY(Vmdb_SetIntIfModified(context, "qev/cfgVersion", configVersion, nullptr));
     VMDB_TRY(Vmdb_SetIntIfModified(context, "qev/hwVersion", hwVersion, nullptr));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kConfig));
     VMDB_TRY(VmdbVmCfg_CfgRead(context, QEVVmdb_GetConfigPath(), ConfigDB_GetCfgView(),
-                               configVersion, hwVersion));
+                               configVersion, hwVersion, &devicesChanged));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kVmPath));
+    // A client that has copied the tree before would bring the old devices back: the disks, say,
+    // that a snapshot has replaced. What a power-on changes doesn't outdate requests from before.
+    if (devicesChanged && counts == Counts::Here &&
+        AppState_Get(AppStateVariable::Power) == APPSTATE_POWERED_ON) {
+        VMDB_TRY(QEVVmdb_CountConfigChange(context));
+    }
     return Increment(context, kUpdateNumber);
 }
 
@@ -70,11 +82,51 @@ void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate>) {
             error = VMDB_FILE_NOT_FOUND;
         } else {
             QEVVmdb_SaveConfig();
-            error = Increment(context.get(), kGeneration);
+            error = QEVVmdb_CountConfigChange(context.get());
         }
     }
     if (error < 0) {
         Log("%s Failed: %s\n", __func__, Vmdb_GetErrorText(error));
+    }
+}
+
+// Brings back what clients have changed in place before the process could see it.
+void RestoreEdits(VmdbCtx* context, std::span<const VmdbUpdate> edits) {
+    for (const VmdbUpdate& edit : edits) {
+        VmdbSchemaInfo schema;
+        if (VmdbDb_GetSchemaInfo(QEVVmdb_GetDb(), edit.path, &schema) < 0 ||
+            (schema.flags & VMDB_PEER_SET) == 0) {
+            continue;  // the process's own
+        }
+        const VmdbError error = edit.action == VmdbAction::Set
+                                    ? Vmdb_Set(context, edit.path, edit.value)
+                                    : Vmdb_Unset(context, edit.path);
+        if (error < 0) {
+            QEVVmdb_LogFailure(__func__, error);
+        }
+    }
+}
+
+void Republish(Counts counts) {
+    VmdbCtx* const edits = QEVVmdb_GetRequestCtx();
+    if (edits == nullptr) {  // a program without a machine
+        return;
+    }
+    // What the process writes itself must not come back as a client's edit.
+    const std::string config = std::string(kVmPath) + "/" + kConfig;
+    std::vector<VmdbUpdate> unseen;
+    (void)Vmdb_UnregisterCallback(edits, config, QEVVmdbCbVmQevCfgStateVal, &unseen);
+    QEVVmdb_Publish("QEVVmdbLoadConfig",
+                    [counts](VmdbCtx* context) { return WriteConfig(context, counts); });
+    QEVVmdb_LoadRawConfig();
+    if (const VmdbError error = Vmdb_RegisterCallback(
+            edits, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE | VMDB_CB_UPDATES,
+            QEVVmdbCbVmQevCfgStateVal);
+        error < 0) {
+        QEVVmdb_LogFailure("QEVVmdbLoadConfig", error);
+    }
+    if (const std::unique_ptr<VmdbCtx> context = unseen.empty() ? nullptr : QEVVmdb_AllocCtx()) {
+        RestoreEdits(context.get(), unseen);
     }
 }
 
@@ -86,16 +138,17 @@ VmdbError SetRawCfgState(VmdbCtx* context, const std::string& request) {
     }));
     const bool saved = QEVVmdb_SaveConfig();
     QEVVmdb_AnnounceConfigChange();
-    VMDB_TRY(Vmdb_SetCurrentPath(context, kVmPath));
-    VMDB_TRY(Increment(context, kGeneration));
+    VMDB_TRY(QEVVmdb_CountConfigChange(context));
     return saved ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
 }
 
 }  // namespace
 
+VmdbError QEVVmdb_CountConfigChange(VmdbCtx* context) { return Increment(context, kGeneration); }
+
 void QEVVmdb_AnnounceConfigChange() {
     qevState.configGeneration++;
-    QEVVmdb_LoadConfig();
+    Republish(Counts::Caller);
 }
 
 VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change) {
@@ -121,23 +174,7 @@ bool QEVVmdb_SaveConfig() {
     return saved;
 }
 
-void QEVVmdb_LoadConfig() {
-    VmdbCtx* const edits = QEVVmdb_GetRequestCtx();
-    if (edits == nullptr) {  // a program without a machine
-        return;
-    }
-    // What the process writes itself must not come back as a client's edit.
-    const std::string config = std::string(kVmPath) + "/" + kConfig;
-    (void)Vmdb_UnregisterCallback(edits, config, QEVVmdbCbVmQevCfgStateVal);
-    QEVVmdb_Publish("QEVVmdbLoadConfig", WriteConfig);
-    QEVVmdb_LoadRawConfig();
-    if (const VmdbError error = Vmdb_RegisterCallback(
-            edits, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE, QEVVmdbCbVmQevCfgStateVal);
-        error < 0) {
-        QEVVmdb_LogFailure("QEVVmdbLoadConfig", error);
-    }
-}
-
+void QEVVmdb_LoadConfig() { Republish(Counts::Here); }
 void QEVVmdb_LoadRawConfig() { QEVVmdb_Publish(__func__, WriteRawConfig); }
 
 VmdbError QEVVmdb_SetRawCfgState(const std::string& request) {

@@ -15,8 +15,10 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
 // Writes the file after a client's change. False when that failed, of which the user has been told:
 // the settings are in force, and the next write saves them.
 bool QEVVmdb_SaveConfig();
-// Counts a change that came from a client, and publishes the configuration again.
+// Publishes the configuration again after a client's change, which the caller then counts.
 void QEVVmdb_AnnounceConfigChange();
+// Outdates the requests of clients that have copied the configuration before.
+VmdbError QEVVmdb_CountConfigChange(VmdbCtx* context);
 
 // Sets the keys that the request element at `request` lists ("val", as in lib/vmdbvmcfg/rawCfg.h).
 // VMDB_MESSAGE_SHOWN when they are in force but not saved.

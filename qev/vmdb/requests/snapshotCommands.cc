@@ -15,6 +15,7 @@
 #include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/vmdb/requests/callbacks.h"
+#include "qev/vmdb/requests/configRequests.h"
 
 namespace {
 
@@ -31,14 +32,6 @@ void Unstun() {
 
 // Wakes the main loop, so that the virtual CPUs stop at once.
 void StunMainLoop(void*) {}
-
-void CountConfigChange(VmdbCtx* context) {
-    constexpr char kGeneration[] = "/vm/#_QEV/qev/cfgState/val/generationNo";
-    int32_t generation;
-    if (Vmdb_GetInt(context, kGeneration, &generation) >= 0) {
-        static_cast<void>(Vmdb_SetInt(context, kGeneration, generation + 1));
-    }
-}
 
 // A context at the command's element, and the command's name. Null when the client has removed it,
 // or it has been answered.
@@ -63,7 +56,7 @@ void AnswerFailure(VmdbCtx* context, SnapshotError error, const char* what) {
 }
 
 void AnswerTake(VmdbCtx* context, const std::string& name, int32_t uid) {
-    CountConfigChange(context);
+    static_cast<void>(QEVVmdb_CountConfigChange(context));
     static_cast<void>(Vmdb_SetBool(context, "../../stunned", false));
     static_cast<void>(Vmdb_SetInt(context, "op/" + name + "/out/snapshotUID", uid));
     QEVVmdbCmdSetStatus(context, {});
@@ -88,7 +81,7 @@ void TakeDone(void* data, SnapshotError error, int32_t uid) {
             Msg_Post(MsgSeverity::Error);
         }
     } else if (error.Failed()) {
-        CountConfigChange(context.get());
+        static_cast<void>(QEVVmdb_CountConfigChange(context.get()));
         AnswerFailure(context.get(), error,
                       "@&!*@*@(msg.snapshot.error.take)Error taking snapshot: ");
     } else {
@@ -142,7 +135,7 @@ void ConsolidateDone(void* data, SnapshotError error) {
     if (context == nullptr) {
         return;
     }
-    CountConfigChange(context.get());
+    static_cast<void>(QEVVmdb_CountConfigChange(context.get()));
     if (error.Failed()) {
         AnswerFailure(context.get(), error,
                       "@&!*@*@(msg.snapshot.error.consolidate)Unable to clean up deleted files: ");
