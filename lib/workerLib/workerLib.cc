@@ -303,6 +303,8 @@ bool Wait(const Filter& matches) {
         while (RunCompletion(mayComplete)) {
             progress = true;
         }
+        // That one may have led to more work.
+        progress = progress || CountUnfinished(matches) != 0;
         Unlock();
         waited = waited || progress;
     } while (progress);

@@ -79,21 +79,11 @@ DiskLibError SyncLedger::TakeNews() {
     return news;
 }
 
-DiskLibError SyncLedger::Restore(FileExtent* extent,
+DiskLibError SyncLedger::Restore(const std::function<DiskLibError()>& restoreLength,
                                  const std::function<DiskLibError(uint32_t block)>& rewrite) {
     DiskLibError error = DISKLIB_SUCCESS;
     if (isLengthInDoubt_) {
-        // Without what was at its end the file may be shorter. Its last sector brings that back.
-        const ObjLibHandle object = extent->object.Get();
-        uint8_t last[DISKLIB_SECTOR_SIZE];
-        uint64_t end;
-        error = ExtentFile_GetSize(object, &end);
-        if (!DiskLib_Failed(error)) {
-            error = ExtentFile_Read(object, last, sizeof last, end - sizeof last);
-        }
-        if (!DiskLib_Failed(error)) {
-            error = ExtentFile_Write(object, last, sizeof last, end - sizeof last);
-        }
+        error = restoreLength();
         isLengthInDoubt_ = DiskLib_Failed(error);
     }
     while (!DiskLib_Failed(error) && !doubtful_.empty()) {

@@ -42,9 +42,10 @@ class SyncLedger {
         return numFailures_ != numFailures ? lastFailure_ : DISKLIB_SUCCESS;
     }
 
-    // Whether there is something to restore; and doing it, block by block.
+    // Whether there is something to restore; and doing it, first the file's length, which may not
+    // have been saved either, and then block by block. Requests may go on meanwhile.
     bool IsInDoubt() const { return isLengthInDoubt_; }
-    [[nodiscard]] DiskLibError Restore(FileExtent* extent,
+    [[nodiscard]] DiskLibError Restore(const std::function<DiskLibError()>& restoreLength,
                                        const std::function<DiskLibError(uint32_t block)>& rewrite);
 
   private:

@@ -461,11 +461,25 @@ DiskLibError RestoreBlock(VpcSparseExtent* extent, uint32_t block) {
     return DiskLib_Failed(error) ? error : WriteTableEntry(extent, block, sector);
 }
 
+// The file ends in its footer.
+DiskLibError RestoreLength(VpcSparseExtent* extent) {
+    const ObjLibHandle object = extent->object.Get();
+    uint8_t last[DISKLIB_SECTOR_SIZE];
+    uint64_t end;
+    DiskLibError error = ExtentFile_GetSize(object, &end);
+    if (!DiskLib_Failed(error)) {
+        error = ExtentFile_Read(object, last, sizeof last, end - sizeof last);
+    }
+    return DiskLib_Failed(error) ? error
+                                 : ExtentFile_Write(object, last, sizeof last, end - sizeof last);
+}
+
 DiskLibError VpcSparseExtentSync(DiskExtent* base) {
     VpcSparseExtent* const extent = &AsDynamic(base);
     return extent->syncs.SyncForCaller(extent, [](FileExtent* file) {
         VpcSparseExtent* const vhd = &AsDynamic(file);
-        return vhd->syncs.Restore(vhd, [vhd](uint32_t block) { return RestoreBlock(vhd, block); });
+        return vhd->syncs.Restore([vhd] { return RestoreLength(vhd); },
+                                  [vhd](uint32_t block) { return RestoreBlock(vhd, block); });
     });
 }
 

@@ -88,6 +88,19 @@ DiskLibError CheckGrains(const SparseExtent& extent) {
     return numFailures ? extent.syncs.FailureSince(*numFailures) : DISKLIB_SUCCESS;
 }
 
+// The host may have lost the file's length with the data at its end. Requests may be writing there,
+// so that this must not write any data again, nor cut off what they append.
+DiskLibError RestoreLength(SparseExtent* extent) {
+    const ObjLibHandle object = extent->object.Get();
+    uint64_t end;
+    DiskLibError error = ExtentFile_GetSize(object, &end);
+    end = std::max(end, SectorsToBytes(extent->endSector));
+    if (!DiskLib_Failed(error)) {
+        error = ExtentFile_Truncate(object, end + DISKLIB_SECTOR_SIZE);  // or the next does nothing
+    }
+    return DiskLib_Failed(error) ? error : ExtentFile_Truncate(object, end);
+}
+
 // Writes both copies again, after a sync that has failed.
 DiskLibError RestoreTable(SparseExtent* extent, uint32_t table) {
     const size_t bytes = TableBytes(*extent);
@@ -327,8 +340,9 @@ DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent) {
         md->directoryDirty |= extent->legacy || extent->HasFlag(FLAG_MARKERS);
     }
     if (!DiskLib_Failed(error)) {
-        error = extent->syncs.Restore(
-            extent, [extent](uint32_t table) { return RestoreTable(extent, table); });
+        error =
+            extent->syncs.Restore([extent] { return RestoreLength(extent); },
+                                  [extent](uint32_t table) { return RestoreTable(extent, table); });
     }
     if (!DiskLib_Failed(error) && std::exchange(md->directoryDirty, false)) {
         error = WriteDirectorySectors(extent, 0, md->geometry.gdSectors);

@@ -363,6 +363,25 @@ TEST_F(ExtentTest, ATableThatIsLostBeforeItsCompletionIsWrittenAgain) {
     }
 }
 
+// Requests may be writing any of it meanwhile.
+TEST_F(ExtentTest, WhatAFailedSyncLeavesInDoubtIsMendedWithoutTouchingData) {
+    Create(Plain());
+    ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Write(0, kGrain, 2), DISKLIB_SUCCESS);
+    store->FailCall(1, EIO);
+    ASSERT_TRUE(DiskLib_Failed(DiskExtent_Sync(disk.extent.get())));
+    store->Forget();
+    ASSERT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
+    int numWrites = 0;
+    for (const RecordingStore::Event& event : store->history.events) {
+        if (event.kind == RecordingStore::Event::Write) {
+            EXPECT_LE(event.offset + event.data.size(), SectorsToBytes(kSlot0));
+            numWrites++;
+        }
+    }
+    EXPECT_NE(numWrites, 0);
+}
+
 TEST_F(ExtentTest, AFileThatHasLostItsEndIsNotWritten) {
     for (const auto& entry : {Plain(), Compressed(false)}) {
         CreateWithGrains(2, entry);
