@@ -18,7 +18,10 @@ import socket
 import struct
 import sys
 
-from Xlib import X, Xatom, Xutil, display
+try:
+    from Xlib import X, Xatom, Xutil, display
+except ImportError:
+    sys.exit("This needs a package: sudo apt-get install python3-xlib")
 
 import client
 
