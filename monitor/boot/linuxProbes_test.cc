@@ -35,7 +35,7 @@ TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
     const auto load = [&](const std::string& script) {
         return guest.Ask("VProbe.Load str='" + script + "' 2>&1 || true").value_or("");
     };
-    // 40 reads of a megabyte each, by the script of the README.
+    // 40 reads of a megabyte each, by the script of MACHINES.md.
     EXPECT_EQ(load("'\"$(cat " QEV_SOURCE_DIR "/examples/diskAccesses.vp)\"'"), "");
     guest.Run("dd if=/dev/sda of=/dev/null bs=1M count=40 iflag=direct 2>/dev/null");
     EXPECT_TRUE(guest.Ask("VProbe.Reset"));
