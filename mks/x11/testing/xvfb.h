@@ -5,10 +5,13 @@
 #pragma once
 
 #include <fcntl.h>
+#include <net/if.h>
 #include <poll.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -60,11 +63,12 @@ class Xvfb {
     const std::string& Name() const { return name_; }
 
     // A program that loses its server may look for others. From here on it doesn't find those of
-    // other tests, which may end at any moment. False without the rights for it.
+    // other tests, which may end at any moment: neither their files nor their names without a file,
+    // which belong to the network. False without the rights for it.
     static bool HideOthers() {
         constexpr char kSockets[] = "/tmp/.X11-unix";
         mkdir(kSockets, 01777);
-        return unshare(CLONE_NEWNS) == 0 &&
+        return unshare(CLONE_NEWNS | CLONE_NEWNET) == 0 && StartLoopback() &&
                mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;
     }
@@ -78,6 +82,13 @@ class Xvfb {
     }
 
   private:
+    static bool StartLoopback() {
+        const Descriptor any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+        ifreq request = {.ifr_ifrn = {"lo"}, .ifr_ifru = {}};
+        request.ifr_flags = IFF_UP;
+        return ioctl(any.Get(), SIOCSIFFLAGS, &request) == 0;
+    }
+
     pid_t pid_ = -1;
     std::string name_;
 };
