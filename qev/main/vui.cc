@@ -30,6 +30,7 @@ constexpr size_t kMaxStatusMessages = 20;
 
 struct Dialog {
     VUIDialogType type;
+    bool isNews;  // there is nothing to decide
     int id;
     int answer;  // until there is one: the default
     bool pending = true;
@@ -121,13 +122,23 @@ void AnswerOverdueDialogs(const Timeouts& timeouts) {
     }
 }
 
-void CancelDialogsWithoutClients() {
-    if (!VUINoConnection(false)) {
-        return;
+// Whether a user interface is connected. Other clients, which watch or command the machine, don't
+// read news: one may even be waiting for the operation that tells them.
+bool HasReader() {
+    return QEVVmdb_IsPrimaryInstance() &&
+           (QEVVmdb_GetNumConnections("ui") != 0 || ZoradTransport_ServerNumUIClients() != 0);
+}
+
+void CancelAbandonedDialogs() {
+    const bool noClient = VUINoConnection(false);
+    const bool noReader = noClient || !HasReader();
+    if (noClient) {
+        Log("%s: found 0 vmdb ui connections; canceling dialogs\n", "VUIDialogDequeue");
     }
-    Log("%s: found 0 vmdb ui connections; canceling dialogs\n", "VUIDialogDequeue");
     for (const Dialog& dialog : CopyPendingDialogs()) {
-        VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
+        if (dialog.isNews ? noReader : noClient) {
+            VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
+        }
     }
 }
 
@@ -135,7 +146,9 @@ void CancelDialogsWithoutClients() {
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
                      const char* const* buttons, int defaultAnswer) {
-    Dialog dialog = {.type = type, .id = 0, .answer = defaultAnswer};
+    const bool isNews = type == VUIDialogType::Post ||
+                        (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
+    Dialog dialog = {.type = type, .isNews = isNews, .id = 0, .answer = defaultAnswer};
     if (!AddDialog(&dialog)) {
         Warning("Too many concurrent dialogs.\n");
         return defaultAnswer;
@@ -147,7 +160,7 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
     do {
         QEVVmdb_PumpPoll(true);
         AnswerOverdueDialogs(timeouts);
-        CancelDialogsWithoutClients();
+        CancelAbandonedDialogs();
     } while (!RemoveAnsweredDialogs());
     Usbg_NotifyAutoConnectEvent(USBG_DIALOG_CLOSED);
     VMAutomation_CloseUIDialog(true);
@@ -187,7 +200,7 @@ void PostList(MsgSeverity severity, const MsgList& messages) {
         return ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
     }
     const GuestPause pause;
-    if (VUINoConnection(true)) {
+    if (!HasReader()) {
         Warning("POST(no connection): %s\n%s\n", IdOf(messages),
                 MsgList_ToString(messages).c_str());
         ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
@@ -211,7 +224,7 @@ MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
     const int detail = static_cast<int>(type);
     constexpr int kNotShown = static_cast<int>(MsgHintAnswer::NotShown);
     int answer = kNotShown;
-    if (type != MsgHintType::Ok || !VUINoConnection(true)) {
+    if (type != MsgHintType::Ok || HasReader()) {
         answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown);
     } else {
         Warning("HINT(no connection): %s\n", IdOf(messages));
