@@ -1,6 +1,8 @@
 #include "qev/main/vui.h"
 
 #include <algorithm>
+#include <deque>
+#include <optional>
 #include <vector>
 
 #include "lib/config/configDB.h"
@@ -24,6 +26,7 @@
 namespace {
 
 constexpr size_t kMaxDialogs = 20;
+constexpr size_t kMaxUnreadNews = 20;
 constexpr size_t kMaxStatusMessages = 20;
 
 // ---- Dialogs that somebody waits for ------------------------------------------------------------
@@ -43,6 +46,7 @@ MXUserExclLock* VuiLock() {
 }
 std::vector<Dialog*> dialogs;  // on the stacks of those who wait
 int nextDialogId = 0;
+std::deque<int> unreadNews;  // nobody waits for them; oldest first
 
 int TakeDialogId() {
     const ExclLockScope lock(VuiLock());
@@ -81,6 +85,25 @@ void ShowDialog(VUIDialogType type, int detail, const MsgList& messages, const c
                 int id) {
     QEVVmdb_DialogQueue(type, detail, messages, buttons, id);
     Zorad_MessageQueue(type, detail, messages, buttons, id);
+}
+
+// For those who connect later. The last ones stay open: any number of them could come to a machine
+// that nobody looks at.
+void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
+    const int id = TakeDialogId();
+    ShowDialog(type, detail, messages, nullptr, id);
+    std::optional<int> oldest;
+    {
+        const ExclLockScope lock(VuiLock());
+        unreadNews.push_back(id);
+        if (unreadNews.size() > kMaxUnreadNews) {
+            oldest = unreadNews.front();
+            unreadNews.pop_front();
+        }
+    }
+    if (oldest) {
+        VUIDialogReply(*oldest, 0, VUIReplySource::Process);
+    }
 }
 
 // How long dialogs wait for an answer before they take their default.
@@ -197,13 +220,13 @@ const char* IdOf(const MsgList& messages) {
 void PostList(MsgSeverity severity, const MsgList& messages) {
     const int detail = static_cast<int>(severity);
     if (severity == MsgSeverity::Notice) {
-        return ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
+        return ShowUnread(VUIDialogType::Post, detail, messages);
     }
     const GuestPause pause;
     if (!HasReader()) {
         Warning("POST(no connection): %s\n%s\n", IdOf(messages),
                 MsgList_ToString(messages).c_str());
-        ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
+        ShowUnread(VUIDialogType::Post, detail, messages);
     } else {
         VUIDialogDequeue(VUIDialogType::Post, detail, messages, nullptr, 0);
     }
@@ -228,7 +251,7 @@ MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
         answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown);
     } else {
         Warning("HINT(no connection): %s\n", IdOf(messages));
-        ShowDialog(VUIDialogType::Hint, detail, messages, nullptr, TakeDialogId());
+        ShowUnread(VUIDialogType::Hint, detail, messages);
     }
     return answer < 0 || answer > kNotShown ? MsgHintAnswer::NotShown
                                             : static_cast<MsgHintAnswer>(answer);

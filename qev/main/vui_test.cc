@@ -137,6 +137,16 @@ TEST_F(VUITest, OnlyUserInterfacesHoldUpTheMachineByNews) {
     EXPECT_THAT(TakeSeen(), ElementsAre("0 2 msg.test.post", "0 2 msg.test.post", "dismiss 0"));
 }
 
+TEST_F(VUITest, ForgetsOldNewsThatNobodyHasRead) {
+    connections = 0;
+    for (int i = 0; i < 25; i++) {
+        Msg_AppendAndPost(MsgSeverity::Warning, "@&!*@*@(msg.test.post)Too late.\n");
+    }
+    TakeSeen();
+    Msg_AppendAndPost(MsgSeverity::Notice, "@&!*@*@(msg.test.notice)Once more.\n");
+    EXPECT_THAT(TakeSeen(), ElementsAre("0 1 msg.test.notice", "dismiss 0"));
+}
+
 TEST_F(VUITest, TheLastClientLeaves) {
     actions = {[] {}, [] { connections = 0; }};
     EXPECT_EQ(Ask(), 1u);
