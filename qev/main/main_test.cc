@@ -175,8 +175,8 @@ TEST(Main, RefusesWhoCantBecomeRoot) {
 // As ./run does it, on a host where root hasn't made the directory of the sockets.
 TEST(Main, RunsForAnOrdinaryUserWithoutRootsHelp) {
 #define AS_USER "setpriv --reuid=1234 --clear-groups unshare --map-root-user --mount "
-    if (geteuid() != 0 || system(AS_USER "true 2>/dev/null") != 0) {
-        GTEST_SKIP() << "needs root, and user namespaces for others";
+    if (geteuid() != 0 || system(AS_USER "test -x " QEV_BINARY " 2>/dev/null") != 0) {
+        GTEST_SKIP() << "needs root, and for others user namespaces and a way to this checkout";
     }
     const Process process(
         "idle.qev", "mkdir sockets; chown 1234 sockets; chmod 777 . tmp; export HOME=$PWD;",
