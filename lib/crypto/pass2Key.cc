@@ -14,8 +14,8 @@ struct CryptoPass2Key {
 namespace {
 
 constexpr size_t kNewSaltSize = 8;
-// The number comes from files, which must not keep the process busy for hours. This many rounds take
-// about a second, and nobody writes more than a hundredth of it.
+// The number comes from files, which must not keep the process busy for hours. This many rounds
+// take about a second, and nobody writes more than a hundredth of it.
 constexpr int64_t kMaxRounds = 1'000'000;
 
 constexpr CryptoPass2Key kDerivations[] = {

@@ -345,9 +345,8 @@ bool Sig_Init() {
     {
         BlockAllScope block;
         static constexpr int kDefault[] = {
-            SIGHUP,  SIGINT,  SIGQUIT, SIGILL,    SIGABRT, SIGBUS,    SIGFPE,
-            SIGUSR1, SIGSEGV, SIGUSR2, SIGALRM,   SIGTERM, SIGSTKFLT, SIGTSTP,
-            SIGURG,  SIGXCPU, SIGVTALRM, SIGIO,
+            SIGHUP,  SIGINT,  SIGQUIT, SIGILL,    SIGABRT, SIGBUS, SIGFPE,  SIGUSR1,   SIGSEGV,
+            SIGUSR2, SIGALRM, SIGTERM, SIGSTKFLT, SIGTSTP, SIGURG, SIGXCPU, SIGVTALRM, SIGIO,
         };
         static constexpr Action kDefaultAction = {.kind = SigDefault};
         static constexpr Action kNoAction = {.kind = SigNone};
