@@ -106,8 +106,8 @@ Dictionary* DefaultLayer(ConfigLayer layer) {
     return Layer(ConfigDBIsStagingThread() ? ConfigLayer::Staging : layer);
 }
 
-// A few keys of an encrypted machine have a section of their own, whoever asks: its name can be read
-// without its keys.
+// A few keys of an encrypted machine have a section of their own, whoever asks: its name can be
+// read without its keys.
 CfgSection SectionOf(Dictionary* dict, const DictionaryName& key, CfgSection asked) {
     return asked == CfgSection::Current && Dictionary_GetKeySafe(dict) != nullptr
                ? Snapshot_GetConfigKeySection(key.text)
@@ -203,7 +203,8 @@ bool SetWhereItBelongs(const std::string& value, const std::string& key, MsgList
     const DictionaryName name(key);
     const DictionaryValue text = DictionaryValue::Text(value.c_str());
     if (ConfigDBIsStagingThread()) {
-        DictionarySetEx(Layer(ConfigLayer::Staging), text, Snapshot_GetConfigKeySection(key), name, messages);
+        DictionarySetEx(Layer(ConfigLayer::Staging), text, Snapshot_GetConfigKeySection(key), name,
+                        messages);
         return false;
     }
     const bool inRun = nonPersistent != nullptr && !Dictionary_NotSet(nonPersistent, name);
@@ -352,8 +353,8 @@ DictionaryValue ConfigDB_Get(const DictionaryValue& defaultValue, ConfigLayer de
             dict = DefaultLayer(defaultLayer);
         }
         if (dict != nullptr) {
-            value = DictionaryGetEx(dict, defaultValue, SectionOf(dict, key, section), key,
-                                    &messages);
+            value =
+                DictionaryGetEx(dict, defaultValue, SectionOf(dict, key, section), key, &messages);
         }
     }
     if (isCodeDefault) {
