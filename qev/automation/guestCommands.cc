@@ -59,11 +59,13 @@ struct Disguise {
 };
 
 // The user's process trusts the service's check of the password, and gets the name alone.
-JolError VMAutomationRemovePassword(const SecretBytes& credential, SecretBytes* nameOnly) {
+JolError VMAutomationRemovePassword(uint32_t type, const SecretBytes& credential,
+                                    SecretBytes* nameOnly) {
+    constexpr uint32_t kNameAndPassword = 1;
     constexpr size_t kLengths = 8;
     SecretText name;
     SecretText password;
-    if (credential.size() <= kLengths ||
+    if (type != kNameAndPassword || credential.size() <= kLengths ||
         !JolMsg_DecodeNamePassword(
             Secret_AsText(
                 std::span(credential).subspan(kLengths, credential.size() - kLengths - 1)),
@@ -116,7 +118,8 @@ JolError Disguised(VMAutomationCommand* command, std::string* application, Disgu
     }
     *application = kUser;
     disguise->credentialType = kCheckedUser;
-    return VMAutomationRemovePassword(command->guestCredential, &disguise->credential);
+    return VMAutomationRemovePassword(command->request.credentialType, command->guestCredential,
+                                      &disguise->credential);
 }
 
 void OnAnswer(void* data, const GuestRpcAnswer& answer);
