@@ -254,9 +254,10 @@ void MovePorts(Ports* ports, Ports to, const char* name, IOSpaceHandler handler,
 
 void UpdateSCI() {
     const uint16_t events = pm->status & pm->enable;
-    Intr_SetLevel(kSCILine, &pm->sciLevel,
-                  (events & (TMROF | GBL)) != 0 ||
-                      (InACPIMode() && ((events & (PWRBTN | RTCALARM)) != 0 || AcpiGPE_SCIPending())));
+    Intr_SetLevel(
+        kSCILine, &pm->sciLevel,
+        (events & (TMROF | GBL)) != 0 ||
+            (InACPIMode() && ((events & (PWRBTN | RTCALARM)) != 0 || AcpiGPE_SCIPending())));
 }
 
 void SignalEvent(uint16_t event) {
