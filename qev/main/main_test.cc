@@ -88,6 +88,7 @@ TEST(Main, CommandLines) {
         {"-v", "HOME=" + longText, 1, "", "-19 $HOME environment variable too long.\n"},
         {"-v", "DISPLAY=" + longText.substr(1), 0, "", ""},
         {"idle.qev", "exec 0<&- 1>&- 2>&-;", 0, "", ""},
+        {"idle.qev", "ulimit -f 8;", 0, "", ""},  // less than the log needs
         // Settings that a hostile machine's file may have.
         {"idle.qev", R"(echo 'qev.log.syslogID = "my vm"' >>idle.qev;)", 0, "", ""},
         {"-s log.keepOld=2147483647 -s vmmcores.keepOld=2147483647 idle.qev", "touch zorvan.log;",
