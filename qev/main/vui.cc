@@ -169,8 +169,9 @@ void CancelAbandonedDialogs() {
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
                      const char* const* buttons, int defaultAnswer) {
-    const bool isNews = type == VUIDialogType::Post ||
-                        (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
+    const bool isNews =
+        type == VUIDialogType::Post ||
+        (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
     Dialog dialog = {.type = type, .isNews = isNews, .id = 0, .answer = defaultAnswer};
     if (!AddDialog(&dialog)) {
         Warning("Too many concurrent dialogs.\n");
