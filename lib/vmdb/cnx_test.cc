@@ -320,8 +320,8 @@ TEST_F(Publisher, TellsTheOthersWhatWentWithAnElement) {
     Ask(two, {"SUBSCRIBE", kNL, "/t/list/#5/", kNL, kNL});
     Send(one, Message({"TUPLES", "/t/", kNL, "1", "0", "list/#5/v", "1", "a", kNL, kNL}) +
                   Message({"TUPLES", "/t/", kNL, "2", "0", "list/#5/", "1", "", kNL, kNL}));
-    EXPECT_THAT(Received(two), ElementsAre("TUPLES", "/t/list/#5/", kNL, "2", "0", "", "1", "",
-                                           kNL, "2", "0", "v/", "2", "", kNL, kNL));
+    EXPECT_THAT(Received(two), ElementsAre("TUPLES", "/t/list/#5/", kNL, "2", "0", "", "1", "", kNL,
+                                           "2", "0", "v/", "2", "", kNL, kNL));
 }
 
 TEST_F(Publisher, ClosesWithThePeerAndOnRequest) {
