@@ -740,6 +740,13 @@ HttpError AskForBody(Connection* c, const std::string& url, HttpMethod method, v
                count, body);
 }
 
+void UseLock(Connection* c, MXUserRecLock* lock) {
+    if (lock != nullptr) {
+        MXUser_AddRefRecLock(lock);
+        c->lock = lock;
+    }
+}
+
 }  // namespace
 
 // ---- Calls --------------------------------------------------------------------------------------
@@ -772,10 +779,7 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
     c->numRetries = numRetries;
     c->timeoutMs = timeoutMs;
     c->trustedCAs = trustedCAs;
-    if (lock != nullptr) {
-        MXUser_AddRefRecLock(lock);
-        c->lock = lock;
-    }
+    UseLock(c, lock);
     const Entry entry(c);
     for (int i = 0; i < numRetries; i++) {
         if (Connect(c)) {
@@ -788,6 +792,20 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
     }
     Release(c);
     return HTTP_CONNECT;
+}
+
+HttpIOConnection* HttpIO_OpenAnother(HttpIOConnection* connection, MXUserRecLock* lock) {
+    auto* const c = new Connection;
+    UseLock(c, lock);
+    const Entry entry(connection);
+    c->target = connection->target;
+    c->proxy = connection->proxy;
+    c->numRetries = connection->numRetries;
+    c->timeoutMs = connection->timeoutMs;
+    c->trustedCAs = connection->trustedCAs;
+    c->address = connection->address;
+    c->http11 = connection->http11;
+    return c;
 }
 
 HttpError HttpIO_Close(HttpIOConnection* c) {
