@@ -42,8 +42,8 @@ using HttpIODoneFn = void (*)(void* clientData, uint64_t bytes, HttpError result
 HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXUserRecLock* lock,
                       const std::optional<std::vector<std::string>>& trustedCAs,
                       HttpIOConnection** connection);
-// One more to the server of a connection, with everything as there but the lock. Doesn't block: it is
-// established for the first request.
+// One more to the server of a connection, with everything as there but the lock. Doesn't block: it
+// is established for the first request.
 HttpIOConnection* HttpIO_OpenAnother(HttpIOConnection* connection, MXUserRecLock* lock);
 // Requests without an answer are dropped and don't call back.
 HttpError HttpIO_Close(HttpIOConnection* connection);

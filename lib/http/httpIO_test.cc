@@ -245,8 +245,9 @@ TEST_F(HttpIO, LostServersDontHoldUpThePollLoop) {
     accepted.Reset();
     int ticks = 0;
     const PollCallbackFn tick = [](void* count) { ++*static_cast<int*>(count); };
-    ASSERT_EQ(Poll_Callback(PollMaskMain, PollFlagPeriodic, tick, &ticks, PollRTime, 10000, nullptr),
-              PollSuccess);
+    ASSERT_EQ(
+        Poll_Callback(PollMaskMain, PollFlagPeriodic, tick, &ticks, PollRTime, 10000, nullptr),
+        PollSuccess);
     while (ticks < 10) {
         Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
     }
