@@ -14,6 +14,7 @@
 #include "lib/http/httpUtil.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/string/strUtil.h"
@@ -781,7 +782,10 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
     c->trustedCAs = trustedCAs;
     UseLock(c, lock);
     const Entry entry(c);
-    for (int i = 0; i < numRetries; i++) {
+    // Whoever hasn't answered in all this time won't answer to the next try either.
+    const uint64_t endNs =
+        Hostinfo_MonotonicTimeNS() + static_cast<uint64_t>(timeoutMs) * 1'000'000;
+    for (int i = 0; i < numRetries && (i == 0 || Hostinfo_MonotonicTimeNS() < endNs); i++) {
         if (Connect(c)) {
             PostReceive(c);
         }

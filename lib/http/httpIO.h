@@ -16,8 +16,8 @@
 //
 // Threads: with a lock, every call takes it and every callback runs with it held; without one, the
 // connection is used on the thread of the poll loop, or by one thread at a time that no callback of
-// the poll loop can meet. Opening blocks for up to `timeoutMs` for each try; connections that break
-// are made again without holding up the poll loop.
+// the poll loop can meet. Opening blocks, for some `timeoutMs` when nobody answers; connections
+// that break are made again without holding up the poll loop.
 #pragma once
 
 #include <cstddef>
