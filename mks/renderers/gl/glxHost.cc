@@ -6,6 +6,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <csetjmp>
 #include <cstring>
 #include <map>
 #include <optional>
@@ -13,6 +14,8 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/posix.h"
+#include "lib/panic/panic.h"
+#include "lib/sig/sig.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/gl/glHost.h"
@@ -112,6 +115,23 @@ GLXContext CreateContext(Display* display, GLXFBConfig config, const Version& ve
     return context;
 }
 
+// With the first call for a display the driver starts there. Mesa's software driver then asks the
+// server a question, and reads the answer even if the server has gone and there is none. It holds
+// no lock meanwhile, so it can be left as it is.
+GLXFBConfig* ListConfigs(Display* display, const int* attributes, int* count) {
+    jmp_buf fault;
+    if (setjmp(fault) != 0) {
+        MKSXlib_XSync(display, kXFalse);
+        VERIFY(MKSXlib_IsDisplayLost(display));
+        return nullptr;
+    }
+    Sig_SetFaultJmpBuf(&fault);
+    GLXFBConfig* const configs =
+        _vmglXChooseFBConfig(display, MKSXlib_DefaultScreen(display), attributes, count);
+    Sig_SetFaultJmpBuf(nullptr);
+    return configs;
+}
+
 GLXFBConfig ChooseConfig(Display* display) {
     const int attributes[] = {GLX_DRAWABLE_TYPE,
                               GLX_WINDOW_BIT,
@@ -129,8 +149,7 @@ GLXFBConfig ChooseConfig(Display* display) {
                               8,
                               0};
     int count = 0;
-    GLXFBConfig* const configs =
-        _vmglXChooseFBConfig(display, MKSXlib_DefaultScreen(display), attributes, &count);
+    GLXFBConfig* const configs = ListConfigs(display, attributes, &count);
     const GLXFBConfig config = configs && count > 0 ? configs[0] : nullptr;
     if (configs) {
         MKSXlib_XFree(configs);
