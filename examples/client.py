@@ -314,7 +314,7 @@ def main():
         operation, data = pack_arguments(messages, module, operation, arguments)
     try:
         client = Client(connect(options.machine, options.tls))
-    except (ssl.SSLError, ConnectionResetError) as error:
+    except (ssl.SSLError, ConnectionError) as error:
         if not options.tls:
             raise
         sys.exit(f"No encryption: {error}. Has this host a certificate? -h tells how to make one.")
