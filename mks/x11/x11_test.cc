@@ -388,15 +388,18 @@ TEST_F(X11Test, TextGoesBothWays) {
     MakeScreen(0, {0, 0}, 64, 48, kBlue);
     DefineWindow(64, 48);
 
-    const auto fromHost = [&](const std::string& make, const char* selection) {
+    const auto fromHost = [&](const std::string& make, const char* selection, int patience = 2000) {
         hostText = "nothing";
         Run(make + " | xclip -i -selection " + selection);
         MKSX_RequestSelection();
-        Run("sleep 0.3");
+        for (int i = 0; i < patience && hostText == "nothing"; i++) {
+            HandleEvents();
+            usleep(5000);
+        }
         return hostText;
     };
     EXPECT_EQ(fromHost("printf 'h\xC3\xBC'", "primary"), "h\xC3\xBC");
-    EXPECT_EQ(fromHost("printf 'copy\\nfile:/tmp/a'", "primary"), "nothing");
+    EXPECT_EQ(fromHost("printf 'copy\\nfile:/tmp/a'", "primary", 60), "nothing");
     EXPECT_EQ(fromHost("printf 'copy\\nthis'", "primary"), "copy\nthis");
     // More than the server takes at once, and than the guest does.
     EXPECT_THAT(fromHost("head -c 1000000 /dev/zero | tr '\\0' x", "primary"), SizeIs(65'435));
