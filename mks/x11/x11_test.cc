@@ -267,6 +267,15 @@ TEST_F(X11Test, ACallOutlivesAServerThatGoesMeanwhile) {
     EXPECT_TRUE(MKSXlib_IsDisplayLost(ui_));
 }
 
+TEST_F(X11Test, AServerMayGoWhileTheMachineConnects) {
+    START_OR_SKIP("640x480x24");
+    ASSERT_TRUE(XConnection_ReferenceDisplay());
+    server_->Kill();
+    MKSXlib_XSync(XConnection_GetDisplay(), kXFalse);
+    EXPECT_FALSE(XInfo_Init());
+    XConnection_UnreferenceDisplay();
+}
+
 TEST_F(X11Test, TwoNamesOfOneServerShareAConnection) {
     START_OR_SKIP("640x480x24");
     ASSERT_TRUE(XConnection_ReferenceDisplay());
