@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint64_t kRounds = 1000;
 // One file can hold thousands of wrapped keys, all of which are read when it is opened.
-constexpr uint64_t kMaxRounds = 100 * kRounds;
+constexpr uint64_t kMaxRounds = 10 * kRounds;
 
 // What a text names.
 struct Parameters {

@@ -56,7 +56,7 @@ struct HgfsServerState {
 
     // Closes what no share allows any more. A request that runs while the shares change does it
     // again, for what it may have opened by the old ones.
-    void CloseForbidden();
+    HgfsEndedFiles CloseForbidden();
     std::atomic<uint64_t> changes = 0;  // of the shares
 };
 

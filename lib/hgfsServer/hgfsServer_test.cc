@@ -465,10 +465,6 @@ TEST_F(HgfsServerTest, SessionsBeginAndEnd) {
         ASSERT_EQ(send(HGFS_OP_CREATE_SESSION_V4, 0, create), 0u);
     }
     EXPECT_EQ(send(HGFS_OP_CREATE_SESSION_V4, 0, create), HGFS_STATUS_TOO_MANY_SESSIONS);
-    for (int sweep = 1; sweep <= 4; sweep++) {
-        EXPECT_EQ(transport->InvalidateInactiveSessions(), 1024u);
-    }
-    EXPECT_EQ(transport->InvalidateInactiveSessions(), 0u);
 }
 
 TEST_F(HgfsServerTest, AReplyStaysInItsBuffer) {

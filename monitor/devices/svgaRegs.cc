@@ -363,12 +363,13 @@ void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
         case SVGA_REG_GUEST_ID:
         case SVGA_REG_GMR_ID:
         case SVGA_REG_COMMAND_HIGH:
-        case SVGA_REG_BLANK_SCREEN_TARGETS:
         case SVGA_REG_GUEST_DRIVER_ID:
         case SVGA_REG_GUEST_DRIVER_VERSION1:
         case SVGA_REG_GUEST_DRIVER_VERSION2:
         case SVGA_REG_GUEST_DRIVER_VERSION3:
             return svga->Set(named, value);
+        case SVGA_REG_BLANK_SCREEN_TARGETS:  // saved states hold nothing but 0 and 1
+            return svga->Set(named, value != 0);
         case SVGA_REG_GMR_DESCRIPTOR:
             svga->Set(named, value);
             return Ask(vcpu, {.type = SVGA_MESSAGE_DEFINE_GMR});
