@@ -411,7 +411,14 @@ TEST_F(X11Test, TextGoesBothWays) {
     EXPECT_EQ(fromHost("printf 'copy\\nfile:/tmp/a'", "primary", 60), "nothing");
     EXPECT_EQ(fromHost("printf 'copy\\nthis'", "primary"), "copy\nthis");
     // More than the server takes at once, and than the guest does.
-    EXPECT_THAT(fromHost("head -c 1000000 /dev/zero | tr '\\0' x", "primary"), SizeIs(65'435));
+    EXPECT_THAT(fromHost("head -c 5000000 /dev/zero | tr '\\0' x", "primary -loops 1"),
+                SizeIs(65'435));
+    const auto hasOwner = [&] { return MKSXlib_XGetSelectionOwner(ui_, XA_PRIMARY) != kXNone; };
+    for (int i = 0; i < 1000 && hasOwner(); i++) {  // it ends when all of its text has been taken
+        HandleEvents();
+        usleep(5000);
+    }
+    EXPECT_FALSE(hasOwner());
 
     guestText = std::string(65'000, 'g');
     MKSX_SetSelectionOwner();
