@@ -114,8 +114,8 @@ struct Entry {
 
 struct Compositor {
     bool isPoweredOn = false;
-    bool isSuspended = false;  // there is no renderer
-    bool showsCursor = false;  // in windows without a choice of their own
+    bool isSuspended = false;                // there is no renderer
+    bool showsCursor = false;                // in windows without a choice of their own
     std::map<uint32_t, bool> cursorChoices;  // by window id
     int64_t presentIntervalUs = kSlowPresentUs;
     std::vector<std::unique_ptr<Entry>> entries;  // by window id
