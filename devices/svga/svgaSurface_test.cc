@@ -625,6 +625,20 @@ TEST_P(ScreenTargets, ShowSurfaces) {
         EXPECT_EQ(ShownPixel(1, 3, 3), 0x556677u);
     });
 
+    // The guest turns its screens dark for a while.
+    Unlocked([this] {
+        const auto getShown = [] {
+            RunFrame();
+            const MKSLockScope lock;
+            return SWBScreenComp_GetBackingSurface(2);
+        };
+        Set(SVGA_REG_BLANK_SCREEN_TARGETS, 2);
+        EXPECT_EQ(Get(SVGA_REG_BLANK_SCREEN_TARGETS), 1u);
+        EXPECT_EQ(getShown(), MKS_RENDER_NO_ID);
+        Set(SVGA_REG_BLANK_SCREEN_TARGETS, 0);
+        EXPECT_NE(getShown(), MKS_RENDER_NO_ID);
+    });
+
     // The picture outlives the renderer's surface, and goes with the guest's.
     SVGA3d_FlushSurfaces();
     EXPECT_NE(SVGAScreen_Get(1)->surface, kSVGA3dNoId);

@@ -363,12 +363,14 @@ void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
         case SVGA_REG_GUEST_ID:
         case SVGA_REG_GMR_ID:
         case SVGA_REG_COMMAND_HIGH:
-        case SVGA_REG_BLANK_SCREEN_TARGETS:
         case SVGA_REG_GUEST_DRIVER_ID:
         case SVGA_REG_GUEST_DRIVER_VERSION1:
         case SVGA_REG_GUEST_DRIVER_VERSION2:
         case SVGA_REG_GUEST_DRIVER_VERSION3:
             return svga->Set(named, value);
+        case SVGA_REG_BLANK_SCREEN_TARGETS:
+            svga->Set(named, value != 0);
+            return SVGAThread_PostRequest(svga, SVGA_REQUEST_RENDERER);
         case SVGA_REG_GMR_DESCRIPTOR:
             svga->Set(named, value);
             return Ask(vcpu, {.type = SVGA_MESSAGE_DEFINE_GMR});
@@ -423,10 +425,11 @@ void Reset(MonitorVCPU* vcpu) {
     if (svga->vgaOnly == 0) {
         SwitchAdapter(0);
         SwitchFifo(0);
-        // Whoever sets the next mode may not know that a driver has arranged displays, or fixed the
-        // pitch.
+        // Whoever sets the next mode may not know that a driver has arranged displays, fixed the
+        // pitch, or blanked its screens.
         svga->topologyPresent = 0;
         svga->numGuestDisplays = svga->currentDisplay = 0;
+        svga->Set(SVGA_REG_BLANK_SCREEN_TARGETS, 0);
         svga->Set(SVGA_REG_PITCHLOCK, 0);
         svga->Set(SVGA_REG_IRQ_MASK, 0);
         svga->irqStatus = 0;
