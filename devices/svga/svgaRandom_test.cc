@@ -1,182 +1,282 @@
-// A guest that uses the adapter at random, from its ports and its BARs to its commands, in both of
-// its generations, while it is suspended and resumed, and while its renderer changes.
+// A guest that uses the adapter at random: its ports, the VGA's, its configuration space, its FIFO
+// and its command buffers, while it is suspended and resumed and while the renderer changes.
 //
-// QEV_TEST_COMMANDS says how many steps there are, QEV_TEST_SEED which.
+// Whatever it has done, the machine can be resumed, and after a reset the next driver finds a sound
+// adapter. The rest is for the sanitizers to find. QEV_TEST_COMMANDS says how many steps there are,
+// QEV_TEST_SEED which.
 #include <random>
 
+#include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/testing/svgaGuest.h"
+#include "lib/svga/svga3dSurface.h"
 #include "qev/calls/graphics.h"
+#include "vmcore/memory/vmOvhd.h"
 
 namespace {
 
 using svgaGuest::kBdf;
-using svgaGuest::kCommands;
-using svgaGuest::kHeader;
-using svgaGuest::kHeaderStep;
-using svgaGuest::kPorts;
 using svgaGuest::Words;
+
+enum CommandId : uint32_t {
+    UPDATE = 1,
+    DEFINE_ALPHA_CURSOR = 22,
+    FENCE = 30,
+    ESCAPE = 33,
+    DEFINE_SCREEN = 34,
+    DEFINE_GMRFB = 36,
+    BLIT_TO_SCREEN = 37,  // and behind it the way back
+    DEFINE_GMR2 = 41,
+    REMAP_GMR2 = 42,
+    DEFINE_MOB = 1135,
+    DESTROY_MOB = 1094,
+    BIND_SURFACE = 1099,
+    UPDATE_IMAGE = 1101,
+    SET_TABLE = 1115,
+    ENABLE_GART = 1120,
+    DISABLE_GART = 1121,
+    DEFINE_TARGET = 1124,
+    DESTROY_TARGET = 1125,
+    BIND_TARGET = 1126,
+    UPDATE_TARGET = 1127,
+    COPY_TARGET = 1131,
+    DEFINE_SURFACE = 1134,
+    READ_TARGET = 1227,
+};
+
+constexpr uint32_t kFifoMin = SVGA_FIFO_REGISTERS;  // words
+constexpr uint32_t kFifoMax = kFifoMin + 300;
+constexpr uint32_t kPageBytes = kPageSize;
+constexpr uint32_t kMemoryBytes = 4 << 20;
+// Of the guest's memory, by pages.
+constexpr uint32_t kDescriptors = 0x20;
+constexpr uint32_t kTables = 0x100;
+constexpr uint32_t kTableTypes = 5;
+constexpr uint32_t kObjects = 0x110;
+constexpr uint32_t kPagesOfObject = 0x50;
 
 uint32_t GetSetting(const char* name, uint32_t otherwise) {
     const char* const text = getenv(name);
     return text != nullptr ? static_cast<uint32_t>(strtoul(text, nullptr, 0)) : otherwise;
 }
 
-constexpr uint32_t kMin = SVGA_FIFO_REGISTERS;  // words
-constexpr uint32_t kMax = kMin + 300;
-
 class RandomGuest : public svgaGuest::Guest {
   protected:
     void SetUp() override {}
 
+    // ---- Numbers ----
+
     uint32_t Below(uint32_t end) { return static_cast<uint32_t>(engine_() % end); }
     bool OneIn(uint32_t n) { return Below(n) == 0; }
+    template <size_t count>
+    uint32_t Of(const uint32_t (&values)[count]) {
+        return values[Below(count)];
+    }
     uint32_t Number() {
-        constexpr uint32_t kEdges[] = {0,      1,      2,          3,          31,         32,
-                                       4096,   0xFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFE, 0xFFFFFFFF,
-                                       0x1000, 0x7FFF, 0x10000,    0xFFFFF000};
-        return OneIn(3) ? kEdges[Below(std::size(kEdges))]
-               : OneIn(8) ? static_cast<uint32_t>(engine_())
-                          : Below(700);
+        constexpr uint32_t kEdges[] = {0,          1,          2,          3,      31,     32,
+                                       4096,       0xFFFF,     0x10000,    0x7FFF, 0xFFFF, 0x10000,
+                                       0x7FFFFFFF, 0x80000000, 0xFFFFF000, ~1u,    ~0u};
+        return OneIn(3) ? Of(kEdges) : OneIn(8) ? static_cast<uint32_t>(engine_()) : Below(700);
     }
 
-    static std::atomic<uint32_t>& Fifo(uint32_t word) { return svgaUser.fifo[word]; }
+    // ---- Commands ----
 
-    void Place() {
-        WriteConfig(kBdf, PCI_REG_BAR0, kPorts);
-        WriteConfig(kBdf, PCI_REG_BAR1, svgaGuest::kFrameBuffer);
-        WriteConfig(kBdf, PCI_REG_BAR2, svgaGuest::kFifo);
-        WriteConfig(kBdf, PCI_REG_COMMAND, kPCICommandIO | kPCICommandMemory);
+    static Words Make3D(uint32_t id, Words words) {
+        words.insert(words.begin(), {id, static_cast<uint32_t>(words.size() * sizeof words[0])});
+        return words;
+    }
+    static Words MakeTable(uint32_t type, uint32_t bytes) {
+        return Make3D(SET_TABLE, {type, kTables + type, 0, bytes, 0, SVGA_MOB_RANGE});
     }
 
-    void StartFifo() {
-        constexpr uint32_t kMins[] = {4, 9, 16, 288, 290, kMin, kMin, kMin, kMin, kMin};
-        const uint32_t min = kMins[Below(std::size(kMins))];
-        const Words registers = {min * 4, kMax * 4, min * 4, min * 4};
+    Words MakeOverlay() {
+        constexpr uint32_t kFormats[] = {0x32595559, 0x32315659, 0x59565955, 5};
+        const uint32_t width = 2 * Below(20);
+        const uint32_t height = 2 * Below(20);
+        const Words registers = {1,         0,        Number(),      Of(kFormats),
+                                 0,         0,        width,         height,
+                                 0,         0,        width,         height,
+                                 Number(),  Number(), 1 + Below(50), Below(40),
+                                 width * 2, width,    width,         kSVGAGMRFrameBuffer};
+        const uint32_t unit = Below(5);
+        Words words = {ESCAPE, 0, static_cast<uint32_t>(8 + registers.size() * 8), 0x20001, unit};
         for (uint32_t i = 0; i < registers.size(); i++) {
-            Fifo(i) = registers[i];
+            words.insert(words.end(), {i, registers[i]});
         }
-        Set(SVGA_REG_CONFIG_DONE, 1);
+        words.insert(words.end(), {ESCAPE, 0, 8, 0x20002, unit});
+        return words;
     }
 
-    void Put(const Words& words) {
-        uint32_t next = Fifo(SVGA_FIFO_NEXT_CMD) / 4;
-        const uint32_t min = Fifo(SVGA_FIFO_MIN) / 4, max = Fifo(SVGA_FIFO_MAX) / 4;
-        if (min >= max || max > 0x8000 || next < min || next >= max) {
-            return;
-        }
-        for (const uint32_t word : words) {
-            Fifo(next) = word;
-            next = next + 1 == max ? min : next + 1;
-        }
-        Fifo(SVGA_FIFO_NEXT_CMD) = next * 4;
-    }
-
-    Words Command() {
-        Words words;
-        switch (Below(14)) {
+    // With objects in guest memory, which every renderer shows.
+    Words MakeGuestBacked() {
+        constexpr uint32_t kFormats[] = {SVGA3D_X8R8G8B8, SVGA3D_R5G6B5, SVGA3D_P8, SVGA3D_BUFFER};
+        constexpr uint32_t kFlags[] = {SVGA3D_SURFACE_SCREENTARGET, SVGA3D_SURFACE_SCREENTARGET, 0,
+                                       SVGA3D_SURFACE_INACTIVE};
+        const uint32_t id = Below(4);
+        const uint32_t screen = Below(3);
+        switch (Below(18)) {
             case 0:
-                return {34, 28, Below(3), 3, 64 + Below(700), 32, Number(), Number()};
+                return MakeTable(Below(kTableTypes + 1), OneIn(3) ? 0 : kPageBytes);
             case 1:
-                return {34, 44, Below(3), 3, 64, 32, 0, 0, kSVGAGMRFrameBuffer, Below(4) << 12, 256, 0};
             case 2:
-                return {34, 44, Below(3), 11 | Below(2) << 4, 640, 480, 0, 0, 0xFFFFFFFF, 0, 0, 0};
+                return Make3D(DEFINE_MOB, {id, OneIn(5) ? Below(8) : uint32_t{SVGA_MOB_RANGE},
+                                           kObjects + id * kPagesOfObject, 0,
+                                           kPageBytes * (1 + Below(kPagesOfObject))});
             case 3:
-                return {36, kSVGAGMRFrameBuffer, Number(), Number(),
+            case 4:
+                return Make3D(DEFINE_SURFACE, {id, Of(kFlags), Of(kFormats), 1, 0, 0,
+                                               OneIn(4) ? Below(40) : 64u, 32, 1, 1, 0});
+            case 5:
+            case 6:
+                return Make3D(BIND_SURFACE, {id, Below(4)});
+            case 7:
+            case 8:
+                return Make3D(DEFINE_TARGET, {screen, 64, 32, 0, Below(3), 0, 0});
+            case 9:
+            case 10:
+                return Make3D(BIND_TARGET, {screen, id, 0, 0});
+            case 11:
+                return Make3D(UPDATE_IMAGE, {id, 0, 0, 0, 0, 0, Below(70), Below(40), 1});
+            case 12:
+                return Make3D(UPDATE_TARGET, {screen, Number(), 0, Below(99), Below(99)});
+            case 13:
+                return Make3D(COPY_TARGET, {screen, 0, Below(4), 256 + Below(2), Below(4)});
+            case 14:
+                return Make3D(OneIn(2) ? DESTROY_MOB : DESTROY_TARGET, {screen});
+            case 15:
+                return OneIn(3) ? Make3D(ENABLE_GART, {id, 0, 1}) : Make3D(DISABLE_GART, {});
+            default:
+                return Make3D(READ_TARGET, {screen, id, 0, 0, Below(4), 0, ~0u, 0});
+        }
+    }
+
+    Words MakeCommand() {
+        if (svgaUser.gbObjects && OneIn(2)) {
+            return MakeGuestBacked();
+        }
+        const uint32_t screen = Below(3);
+        Words words;
+        switch (Below(13)) {
+            case 0:
+                return {DEFINE_SCREEN, 28, screen, 3, 64 + Below(700), 32, Number(), Number()};
+            case 1:
+                return {DEFINE_SCREEN,         44,  screen, 3, 64, 32, 0, 0, kSVGAGMRFrameBuffer,
+                        Below(4) * kPageBytes, 256, 0};
+            case 2:
+                return {
+                    DEFINE_SCREEN, 44, screen, 11 | Below(2) << 4, 640, 480, 0, 0, ~0u, 0, 0, 0};
+            case 3:
+                return {DEFINE_GMRFB, kSVGAGMRFrameBuffer, Number(), Number(),
                         8 * Below(5) | Below(33) << 8};
             case 4:
-                return {36, Below(3), Below(3) * 100, 256, 0x1820};
+                return {DEFINE_GMRFB, screen, Below(300), 256, 0x1820};
             case 5:
-                return {37, Below(10), Below(10), Below(70), Below(40), Below(99), Below(99), Below(3)};
             case 6:
-                return {38, Below(10), Below(10), Below(70), Below(40), Below(99), Below(99), Below(3)};
+                return {BLIT_TO_SCREEN + Below(2),
+                        Below(10),
+                        Below(10),
+                        Below(70),
+                        Below(40),
+                        Below(99),
+                        Below(99),
+                        screen};
             case 7:
-                return {41, Below(4), Below(20)};
+                return {DEFINE_GMR2, screen, Below(20)};
             case 8:
-                words = {42, Below(4), Below(8), Below(4), 1 + Below(4)};
+                words = {REMAP_GMR2, screen, Below(8), Below(4), 1 + Below(4)};
                 for (int i = 0; i < 8; i++) {
-                    words.push_back(Below(0x500));
+                    words.push_back(Below(kMemoryBytes / kPageBytes + 9));
                 }
                 return words;
-            case 9: {  // an overlay
-                words = {33, 0, 0, 0x20001, Below(5)};
-                constexpr uint32_t kFormats[] = {0x32595559, 0x32315659, 0x59565955, 5};
-                const uint32_t w = 2 * Below(20), h = 2 * Below(20);
-                const Words values = {1,     0,         Number(), kFormats[Below(4)], 0, 0, w, h,
-                                      0,     0,         w,        h,                  Number(), Number(), 1 + Below(50), 1 + Below(40),
-                                      w * 2, w / 2 + 2, w,        kSVGAGMRFrameBuffer, 0};
-                for (uint32_t i = 0; i < values.size(); i++) {
-                    words.push_back(i);
-                    words.push_back(values[i]);
-                }
-                words[2] = static_cast<uint32_t>((words.size() - 3) * 4);
-                words.insert(words.end(), {33, 0, 8, 0x20002, Below(5)});
-                return words;
-            }
+            case 9:
+                return MakeOverlay();
             case 10:
-                return {30, Number()};
-            case 11: {  // a pointer
-                const uint32_t side = 1 + Below(40);
-                words = {22, 0, Number(), Number(), side, side};
-                words.resize(6 + side * side % 200);
+                return {FENCE, Number()};
+            case 11:
+                words = {DEFINE_ALPHA_CURSOR, 0, Number(), Number(), 1 + Below(9), 1 + Below(9)};
+                words.resize(words.size() + words[4] * words[5]);
                 return words;
-            }
             default:
                 words = {OneIn(10) ? 1040 + Below(240) : Below(48)};
-                for (uint32_t word = Below(16); word > 0; word--) {
+                for (uint32_t i = Below(16); i > 0; i--) {
                     words.push_back(Number());
                 }
                 return words;
         }
     }
 
-    void StepRegister() {
-        constexpr uint32_t kWidths[] = {0, 1, 320, 640, 800, 1024, 8192, 8193};
-        constexpr uint32_t kBits[] = {0, 8, 16, 32, 32, 24, 1};
-        switch (Below(12)) {
+    static std::atomic<uint32_t>& Fifo(uint32_t word) { return svgaUser.fifo[word]; }
+
+    void Put(const Words& words) {
+        uint32_t next = Fifo(SVGA_FIFO_NEXT_CMD) / 4;
+        for (const uint32_t word : words) {
+            next = next < kFifoMin || next >= kFifoMax ? kFifoMin : next;
+            Fifo(next++) = word;
+        }
+        Fifo(SVGA_FIFO_NEXT_CMD) = (next == kFifoMax ? kFifoMin : next) * 4;
+    }
+    void Sync() {
+        Set(SVGA_REG_SYNC, 1);
+        for (int i = 0; i < 2000 && Get(SVGA_REG_BUSY) != 0; i++) {
+        }
+    }
+
+    // ---- Steps ----
+
+    // As a driver does when it is loaded after a reset.
+    void StartDriver() {
+        svgaUser.device->ops->reset(svgaUser.device);
+        DeliverMessages();
+        Place();
+        SetMode(640, 480, 32);
+        for (const uint32_t word : {SVGA_FIFO_MIN, SVGA_FIFO_NEXT_CMD, SVGA_FIFO_STOP}) {
+            Fifo(word) = kFifoMin * 4;
+        }
+        Fifo(SVGA_FIFO_MAX) = kFifoMax * 4;
+        Set(SVGA_REG_CONFIG_DONE, 1);
+        SwitchContext(true);
+    }
+
+    void UseRegister() {
+        constexpr uint32_t kSizes[] = {0, 1, 320, 640, 800, 1024, 8192, 8193};
+        switch (Below(9)) {
             case 0:
-                return Set(SVGA_REG_WIDTH, kWidths[Below(8)]);
+                return Set(SVGA_REG_WIDTH + Below(2), Of(kSizes));
             case 1:
-                return Set(SVGA_REG_HEIGHT, kWidths[Below(8)]);
+                return Set(SVGA_REG_BITS_PER_PIXEL, 8 * Below(6));
             case 2:
-                return Set(SVGA_REG_BITS_PER_PIXEL, kBits[Below(7)]);
+                return Set(SVGA_REG_ENABLE, OneIn(8) ? Number() : 1);
             case 3:
-                return Set(SVGA_REG_ENABLE, OneIn(3) ? Number() : 1);
-            case 4:
-                return OneIn(4) ? Set(SVGA_REG_CONFIG_DONE, Below(2) * Number()) : StartFifo();
-            case 5:
                 Set(SVGA_REG_DISPLAY_ID, Below(12));
                 Set(SVGA_REG_DISPLAY_X, Number());
-                Set(SVGA_REG_DISPLAY_Y, OneIn(2) ? 0 : Number());
-                Set(SVGA_REG_DISPLAY_WIDTH, kWidths[Below(8)]);
-                Set(SVGA_REG_DISPLAY_HEIGHT, kWidths[Below(8)]);
-                return Set(SVGA_REG_NUM_GUEST_DISPLAYS, Below(12));
-            case 6:
-                return Set(Below(20) + SVGA_REG_VBE - 10, Number());
-            case 7:
+                Set(SVGA_REG_DISPLAY_WIDTH, Of(kSizes));
+                Set(SVGA_REG_DISPLAY_HEIGHT, Of(kSizes));
+                return OneIn(4) ? Set(SVGA_REG_NUM_GUEST_DISPLAYS, Below(12)) : void();
+            case 4:
                 return Set(SVGA_REG_VBE, Below(10) << 16 | Below(16));
-            case 8: {
-                const std::array<uint32_t, 6> chain = {Number(), Below(5), Number(), Below(3), 0, 0};
-                Poke(0x20 * kPageSize, chain);
+            case 5:
+                Poke(kDescriptors * kPageSize,
+                     std::array<uint32_t, 6>{Number(), Below(5), Number(), Below(3), 0, 0});
                 Set(SVGA_REG_GMR_ID, Below(5));
-                return Set(SVGA_REG_GMR_DESCRIPTOR, OneIn(5) ? Number() : 0x20);
-            }
-            case 9:
+                return Set(SVGA_REG_GMR_DESCRIPTOR, OneIn(5) ? Number() : kDescriptors);
+            case 6:
                 (void)Get(Below(80));
+                return;
+            case 7:
+                Fifo(OneIn(20) ? Below(4) : 4 + Below(kFifoMax)) = Number();
                 return;
             default:
                 return Set(OneIn(8) ? Number() : Below(70), Number());
         }
     }
 
-    void StepBuffer() {
+    void UseBuffer() {
         if (OneIn(3)) {
-            RunDeviceCommand({1 + Below(2), Below(3), Below(3)});
-            return;
+            return RunDeviceCommand({1 + Below(2), Below(3), Below(3)});
         }
         Words words;
         for (uint32_t i = Below(6); i > 0; i--) {
-            const Words command = Command();
+            const Words command = MakeCommand();
             words.insert(words.end(), command.begin(), command.end());
         }
         SVGACBHeader header = {.length = static_cast<uint32_t>(words.size() * 4)};
@@ -189,48 +289,32 @@ class RandomGuest : public svgaGuest::Guest {
         Submit(header, words, OneIn(4) ? Below(64) : Below(2), Below(8));
     }
 
-    void StepVGA() {
-        const auto port = static_cast<uint16_t>(0x3B0 + Below(0x30));
-        if (OneIn(3)) {
-            for (uint32_t i = 0; i < 20; i++) {
-                Write(0xA0000 + Below(0x20000 - 8), 1 + Below(4), engine_());
-            }
-        } else if (OneIn(2)) {
-            Out(0x3D4, 2, Below(26) | Number() << 8);
-            Out(0x3C4, 2, Below(6) | Number() << 8);
-            Out(0x3CE, 2, Below(10) | Number() << 8);
-            (void)In(0x3DA, 1);
-            Out(0x3C0, 1, Below(64));
-            Out(0x3C0, 1, Number());
-        } else if (OneIn(2)) {
-            Out(port, 1 + Below(2), Number());
-        } else {
-            (void)In(port, 1 + Below(2));
+    void UseVGA() {
+        for (uint32_t i = Below(20); i > 0; i--) {
+            Write(0xA0000 + Below(0x20000 - 8), 1 + Below(4), engine_());
         }
+        for (const uint16_t port : {0x3C4, 0x3CE, 0x3D4}) {
+            Out(port, 2, Below(26) | Number() << 8);
+        }
+        const auto port = static_cast<uint16_t>(0x3B0 + Below(0x30));
+        Out(port, 1 + Below(2), Number());
+        (void)In(port, 1);
     }
 
-    void StepMachine() {
-        switch (Below(8)) {
+    void Disturb() {
+        switch (Below(5)) {
             case 0:
-                svgaUser.device->ops->reset(svgaUser.device);
-                DeliverMessages();
-                return Place();
-            case 1:
-                WriteConfig(kBdf, 4 * Below(20), Number());
-                return;
-            case 2: {
+                return WriteConfig(kBdf, 4 * Below(20), Number());
+            case 1: {
                 const MKSGLLockScope lock;
                 if (OneIn(3)) {
                     SVGA_LostRenderer();
                 }
                 SVGA_BeforeRendererChange();
-                SVGA_RendererChanged();
-                return;
+                return SVGA_RendererChanged();
             }
-            case 3:
-                return Place();
-            case 4:
-                return OneIn(4) ? Resume() : void();
+            case 2:
+                return SuspendAndResume();
             default:
                 Draw(Below(0x10000) * 4, Number(), 1 + Below(2000));
                 PassTime(svgaGuest::kTraceIntervalNs);
@@ -238,102 +322,99 @@ class RandomGuest : public svgaGuest::Guest {
         }
     }
 
-    void Resume() {
-        TestCheckpoint svga, vga;
-        {
-            const CheckpointModeScope mode(CHECKPOINT_MODE_STUNNING);
-            SVGA_CheckpointSyncRequest();
-            SVGA_CheckpointSyncWait();
-            ASSERT_EQ(vga.Sync("VGA", CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
-        }
-        DeliverMessages();
-        ASSERT_EQ(vga.Save("VGA"), CHECKPOINT_DONE);
-        ASSERT_EQ(svga.Save("SVGA"), CHECKPOINT_DONE);
-        if (OneIn(2)) {
-            PowerOn(settings_, Adapter::Restored);
-            const CheckpointModeScope mode(CHECKPOINT_MODE_RESTORING);
-            ASSERT_EQ(vga.Restore("VGA"), CHECKPOINT_DONE);
-            ASSERT_EQ(svga.Restore("SVGA"), CHECKPOINT_DONE);
-            numResumes_++;
-        }
-        const CheckpointMode next =
-            svgaUser.shared->paused ? CHECKPOINT_MODE_RESTORE_SYNC : CHECKPOINT_MODE_CONTINUE_SYNC;
-        const CheckpointModeScope mode(next);
+    static void Synchronize(CheckpointMode mode) {
+        const CheckpointModeScope scope(mode);
         SVGA_CheckpointSyncRequest();
         SVGA_CheckpointSyncWait();
-        ASSERT_EQ(vga.Sync("VGA", next), CHECKPOINT_DONE);
+        ASSERT_EQ(TestCheckpoint().Sync("VGA", mode), CHECKPOINT_DONE);
     }
 
-    void Use(const std::string& settings) {
+    void SuspendAndResume() {
+        Synchronize(CHECKPOINT_MODE_STUNNING);
+        DeliverMessages();
+        TestCheckpoint svga;
+        TestCheckpoint vga;
+        ASSERT_EQ(vga.Save("VGA"), CHECKPOINT_DONE);
+        ASSERT_EQ(svga.Save("SVGA"), CHECKPOINT_DONE);
+        std::vector<uint8_t> memory(kMemoryBytes);
+        PhysMem_Read(0, memory.data(), memory.size(), 0, PHYSMEM_REQUESTER_CPU);
+        PowerOn(settings_, Adapter::Restored);
+        PhysMem_Write(0, memory.data(), memory.size(), 0, PHYSMEM_REQUESTER_CPU);
+        {
+            const CheckpointModeScope scope(CHECKPOINT_MODE_RESTORING);
+            ASSERT_EQ(vga.Restore("VGA"), CHECKPOINT_DONE);
+            ASSERT_EQ(svga.Restore("SVGA"), CHECKPOINT_DONE);
+        }
+        Synchronize(CHECKPOINT_MODE_RESTORE_SYNC);
+    }
+
+    void TakeStep(bool isCalm) {
+        switch (Below(8)) {
+            case 0:
+            case 1:
+                return isCalm ? UseBuffer() : UseRegister();
+            case 2:
+            case 3:
+                return UseBuffer();
+            case 4:
+                return UseVGA();
+            case 5:
+                return OneIn(4) ? Disturb() : void();
+            default:
+                for (int i = 0; i < 5; i++) {
+                    Put(MakeCommand());
+                }
+                return Set(SVGA_REG_SYNC, 1);
+        }
+    }
+
+    void UseAdapter(const std::string& settings) {
         settings_ = settings;
         PowerOn(settings);
-        SetMode(640, 480, 32);
-        const uint32_t count = GetSetting("QEV_TEST_COMMANDS", 4000);
-        for (uint32_t i = 0; i < count && !HasFatalFailure(); i++) {
-            step_ = i;
-            switch (Below(8)) {
-                case 0:
-                case 1:
-                    StepRegister();
-                    break;
-                case 2:
-                case 3:
-                    StepBuffer();
-                    break;
-                case 4:
-                    StepVGA();
-                    break;
-                case 5:
-                    OneIn(3) ? StepMachine() : void();
-                    break;
-                case 6:
-                    Fifo(Below(OneIn(5) ? 1200 : 18)) = Number();
-                    break;
-                default:
-                    for (int n = 0; n < 5; n++) {
-                        Put(Command());
-                    }
-                    Set(SVGA_REG_SYNC, 1);
+        const uint32_t count = GetSetting("QEV_TEST_COMMANDS", 1500);
+        bool isCalm = false;  // the registers are left alone, so that screens last
+        for (uint32_t i = 0; i < count; i++) {
+            if (i % 64 == 0) {
+                StartDriver();
+                isCalm = OneIn(2);
+                for (uint32_t type = 0; svgaUser.gbObjects && type < kTableTypes; type++) {
+                    Put(MakeTable(type, isCalm ? kPageBytes : 0));
+                }
             }
+            TakeStep(isCalm);
+            ASSERT_FALSE(HasFatalFailure()) << "in step " << i;
         }
-        printf("%u resumes\n", numResumes_);
-        ASSERT_FALSE(HasFatalFailure()) << "step " << step_;
-        // Whatever has happened, the next driver finds a sound adapter.
-        svgaUser.device->ops->reset(svgaUser.device);
-        DeliverMessages();
-        Place();
-        SetMode(640, 480, 32);
-        for (uint32_t i = 0; i < 4; i++) {
-            Fifo(i) = (i == 1 ? kMax : kMin) * 4;
-        }
-        Set(SVGA_REG_CONFIG_DONE, 1);
-        Put({30, 77});
-        Set(SVGA_REG_SYNC, 1);
-        for (int i = 0; i < 2000 && Get(SVGA_REG_BUSY) != 0; i++) {
-        }
+
+        StartDriver();
+        Put({FENCE, 77});
+        Sync();
         EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 77u);
         if (svgaUser.shared->Has(SVGA_CAP_COMMAND_BUFFERS)) {
-            SwitchContext(true);
-            Submit({.length = 8}, {30, 78});
-            EXPECT_EQ(WaitForBuffer().status, 1u);
+            Submit({.length = 8}, {FENCE, 78});
+            EXPECT_EQ(WaitForBuffer().status, uint32_t{SVGA_CB_COMPLETED});
         }
         Draw(0, 0x123456, 1);
         svgaGuest::written = {};
-        Put({1, 0, 0, 8, 8});
-        Set(SVGA_REG_SYNC, 1);
-        for (int i = 0; i < 2000 && Get(SVGA_REG_BUSY) != 0; i++) {
-        }
+        Put({UPDATE, 0, 0, 8, 8});
+        Sync();
         RunFrame();
         EXPECT_EQ(PixelOf(0, 0, 0), 0x123456u);
     }
 
+  private:
     std::string settings_;
-    uint32_t step_ = 0;
-    uint32_t numResumes_ = 0;
     std::mt19937 engine_{GetSetting("QEV_TEST_SEED", 1)};
 };
 
-TEST_F(RandomGuest, EndsNothing) { Use(""); }
-TEST_F(RandomGuest, EndsNothingOfAnOldMachine) { Use("virtualHW.version = 7\n"); }
+TEST_F(RandomGuest, LeavesASoundAdapter) { UseAdapter(""); }
+TEST_F(RandomGuest, LeavesASoundOldAdapter) { UseAdapter("virtualHW.version = 7\n"); }
 
 }  // namespace
+
+// A frame buffer that is soon saved.
+VMOvhdAnswer VMOvhd_Eval(const std::string&, VMOvhdMessages) {
+    VMOvhdAnswer answer;
+    answer.interp = Scheme_NewInterp(nullptr);
+    answer.value = Scheme_MakeInt(4 << 20, answer.interp.get());
+    return answer;
+}

@@ -102,7 +102,7 @@ enum SVGARegister : uint32_t {
     SVGA_REG_SCREENTARGET_MAX_HEIGHT = 56,
     SVGA_REG_MOB_MAX_SIZE = 57,
     SVGA_REG_BLANK_SCREEN_TARGETS = 58,  // 1: black, whatever they show
-    SVGA_REG_CAP2 = 59,  // SVGACapability2
+    SVGA_REG_CAP2 = 59,                  // SVGACapability2
     SVGA_REG_DEVEL_CAP = 60,
     SVGA_REG_GUEST_DRIVER_ID = 61,
     SVGA_REG_GUEST_DRIVER_VERSION1 = 62,
