@@ -93,7 +93,12 @@ DefinitionBlock ("", "DSDT", 2, "ZORVAN", "QEV BIOS", 1)
             Local0[4] = PSTA (Arg0) & 1
             Return (Local0)
         }
-        Method (PEJT, 1) { XSET (0x60 + (Arg0 >> 5) * 4, 1 << (Arg0 & 31)) }
+        Method (PEJT, 1)
+        {
+            XSET (0x60 + (Arg0 >> 5) * 4, 1 << (Arg0 & 31))
+            /* The machine is resumed without it in a moment, but systems ask for _STA at once. */
+            For (Local0 = 0, PSTA (Arg0) && Local0 < 100, Local0++) { Sleep (10) }
+        }
 
         /* Ranges of memory, by index: _STA, _PXM and _CRS. memory.cc has an entry's layout. */
         Method (MGET, 2)

@@ -5,6 +5,7 @@
 
 #include "lib/log/log.h"
 #include "monitor/vcpu.h"
+#include "vmcore/cpu/msr.h"
 #include "vmcore/cpu/vcpuContext.h"
 #include "vmcore/cpu/vcpuOtherMSRs.h"
 #include "vmcore/cpu/vmceShared.h"
@@ -82,6 +83,18 @@ std::vector<uint32_t> ListAll(const MonitorVCPU& vcpu) {
     return {words.begin() + 1, words.end()};
 }
 
+// The process decides which flaws the guest's processor is said to be free of, so that the machine
+// can move between hosts. It doesn't know the newer bits; these stay KVM's.
+void SetArchCapabilities(const MonitorVCPU& vcpu) {
+    constexpr uint64_t kDecided = kArchCapRDCLNo | kArchCapIBRSAll | kArchCapRSBA |
+                                  kArchCapSkipL1DFlush | kArchCapSSBNo | kArchCapMDSNo;
+    uint64_t value;
+    if (MonitorMSRs_Get(vcpu, kMSRArchCapabilities, &value)) {
+        value = (value & ~kDecided) | (MSR_GetGuest(kMSRArchCapabilities) & kDecided);
+        MonitorMSRs_Set(vcpu, kMSRArchCapabilities, value);
+    }
+}
+
 // Clocks go on through a reset. The numbers from 0x40000000 on belong to interfaces between KVM and
 // its guests, which this guest doesn't see.
 bool IsReset(uint32_t number) {
@@ -121,6 +134,7 @@ void MonitorMSRs_TurnTSCBack(const MonitorVCPU& vcpu, uint64_t cycles) {
 }
 
 void MonitorMSRs_Init(MonitorVCPU* vcpu) {
+    SetArchCapabilities(*vcpu);
     std::vector<MonitorMSR>& first = vcpu->firstMSRs;
     const auto add = [&](uint32_t number, bool placed) {
         uint64_t value;

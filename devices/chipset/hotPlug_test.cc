@@ -1,6 +1,9 @@
 // What the firmware's ACPI code is told of memory, processors, buttons, batteries and the machine's
 // generation.
+#include <fcntl.h>
 #include <gmock/gmock.h>
+
+#include <cerrno>
 
 #include "devices/chipset/chipset.h"
 #include "devices/chipset/chipsetManagement.h"
@@ -33,6 +36,12 @@ BatteryStatus batteryStatus;
 BatteryChange batteryChange;
 
 }  // namespace
+
+// Keeps the machines' gigabytes from being real.
+int fallocate(int, int, off_t, off_t) {
+    errno = EOPNOTSUPP;
+    return -1;
+}
 
 int NUMA_GetNumNodes() { return numNodes; }
 uint8_t NUMA_GetNodeOfVCPU(int vcpu) { return static_cast<uint8_t>(vcpu % numNodes); }

@@ -109,6 +109,7 @@ constexpr uint16_t TMROF = 1 << 0;
 constexpr uint16_t BM_STS = 1 << 4;
 constexpr uint16_t GBL = 1 << 5;
 constexpr uint16_t PWRBTN = 1 << 8;
+constexpr uint16_t RTCALARM = 1 << 10;
 constexpr uint16_t RSM_STS = 1 << 15;
 constexpr uint16_t kPMEvents = 0x8D31;  // all that exist
 
@@ -253,9 +254,10 @@ void MovePorts(Ports* ports, Ports to, const char* name, IOSpaceHandler handler,
 
 void UpdateSCI() {
     const uint16_t events = pm->status & pm->enable;
-    Intr_SetLevel(kSCILine, &pm->sciLevel,
-                  (events & (TMROF | GBL)) != 0 ||
-                      (InACPIMode() && ((events & PWRBTN) != 0 || AcpiGPE_SCIPending())));
+    Intr_SetLevel(
+        kSCILine, &pm->sciLevel,
+        (events & (TMROF | GBL)) != 0 ||
+            (InACPIMode() && ((events & (PWRBTN | RTCALARM)) != 0 || AcpiGPE_SCIPending())));
 }
 
 void SignalEvent(uint16_t event) {
@@ -310,8 +312,11 @@ void FollowGPEs(void*) {
 
 int SleepStateOf(uint32_t type) { return 5 - static_cast<int>(type); }
 
+// The alarm of the clock is an event already.
+bool IsAlarmPending() { return (pm->status & pm->enable & RTCALARM) != 0; }
+
 void WakeFromStandby() {
-    SignalEvent(InACPIMode() ? RSM_STS | PWRBTN : RSM_STS);
+    SignalEvent(InACPIMode() && !IsAlarmPending() ? RSM_STS | PWRBTN : RSM_STS);
     if (InACPIMode()) {
         if ((pm->enable & PWRBTN) == 0) {
             Log("PIIX4: PM PWRBTN Being ignored!\n");
@@ -630,6 +635,11 @@ void ServeMonitor(UserCallBlock* block) {
         SignalEvent(TMROF);
     } else if (request->kind == PIIX4PM_WAKE) {
         Wake();
+    } else if (request->kind == PIIX4PM_RTC_ALARM) {
+        SignalEvent(RTCALARM);
+        if (IsAlarmPending()) {
+            MonitorAction_WakeFromPoweronSuspend();
+        }
     } else {
         request->data =
             Access(PMEN + request->offset, request->size, request->isWrite != 0, request->data);

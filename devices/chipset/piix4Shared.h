@@ -56,6 +56,7 @@ enum PIIX4PMRequestKind : uint32_t {
     PIIX4PM_TIMER_OVERFLOWED = 0,
     PIIX4PM_WAKE = 1,
     PIIX4PM_ACCESS_PMEN = 2,
+    PIIX4PM_RTC_ALARM = 3,  // the real-time clock's alarm has gone off
 };
 
 // What has become of the timer's enable bit.

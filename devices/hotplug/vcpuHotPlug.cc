@@ -167,8 +167,16 @@ void VCPUHotPlugEject(const VCPUSet& wanted) {
     }
 }
 
-bool IsValidCount(int32_t count) {
-    return NumVCPUsCheck(count, nullptr) == NumVCPUsCheckResult::Fine;
+bool IsValidCount(int32_t count, MsgList* messages) {
+    int hostCPUs = 0;
+    const NumVCPUsCheckResult result = NumVCPUsCheck(count, &hostCPUs);
+    if (result == NumVCPUsCheckResult::TooFewHostCPUs) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.vcpuHotplug.tooFewHostCPUs)Requested number of processors %d "
+                       "is more than the %d processors of the host.\n",
+                       count, hostCPUs);
+    }
+    return result == NumVCPUsCheckResult::Fine;
 }
 
 bool MayChangeTo(const VCPUHotPlug& device, uint32_t count, MsgList* messages) {
@@ -197,7 +205,7 @@ bool Request(int32_t wanted, MsgList* messages) {
     VCPUHotPlug* const device = TheDevice();
     const uint32_t current = CurrentCount();
     const auto count = static_cast<uint32_t>(wanted);
-    if (count != current && !IsValidCount(wanted)) {
+    if (count != current && !IsValidCount(wanted, messages)) {
         return false;
     }
     if (device == nullptr) {

@@ -176,6 +176,30 @@ TEST_F(CMOS, AlarmWaitsForItsTime) {
     }
 }
 
+// Linux takes it there when the HPET has the clock's line.
+TEST_F(CMOS, AlarmIsAnEventOfThePowerManagement) {
+    constexpr uint16_t kEvents = 0x1000, kEnables = 0x1002, kControl = 0x1004;
+    Out(0xCF8, 4, 0x80003B40);
+    Out(0xCFC, 4, kEvents);
+    Out(0xCF8, 4, 0x80003B80);
+    Out(0xCFC, 4, 1);
+    Out(kControl, 2, 1);
+    Out(kEnables, 2, 0x400);
+    Set(5, 0xFF);
+    Set(3, 0xFF);
+    Set(1, 0xFF);
+    Set(11, 0x22);
+    EXPECT_EQ(LineCount(9), 0u);
+    Pass(kSecond);
+    RunTimers();
+    DeliverMessages();
+    EXPECT_EQ(LineCount(9), 1u);
+    EXPECT_EQ(In(kEvents, 2), 0x400u);
+    EXPECT_EQ(Get(12) & 0xA0, 0xA0u);
+    Out(kEvents, 2, 0x400);
+    EXPECT_EQ(LineCount(9), 0u);
+}
+
 TEST_F(CMOS, InterruptsPeriodicallyAndAtUpdates) {
     Set(10, 0x2F);  // twice a second
     Pass(700 * kMs);

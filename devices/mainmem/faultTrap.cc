@@ -6,6 +6,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 
 #include <cerrno>
@@ -67,6 +68,11 @@ int MainMemFaultTrap::Start(Kind kind, uint64_t bytes) {
     if (Ask(faults_, UFFDIO_API, &api) != 0 || Ask(faults_, UFFDIO_REGISTER, &range) != 0) {
         return errno;
     }
+    if (missing) {
+        // Before Linux 6.4, the host may make a large page out of a few small ones, with zeros in
+        // the place of those that are still missing.
+        madvise(base_, bytes, MADV_NOHUGEPAGE);
+    }
     stop_.Reset(Eventfd_Create(0, EFD_CLOEXEC));
     if (!stop_) {
         return errno;
@@ -86,6 +92,7 @@ MainMemFaultTrap::~MainMemFaultTrap() {
         uffdio_range range = {AddressOf(0), bytes_};
         Ask(faults_, UFFDIO_UNREGISTER, &range);
         Ask(faults_, UFFDIO_WAKE, &range);
+        madvise(base_, bytes_, MADV_HUGEPAGE);  // as the paging file has it
     }
 }
 

@@ -331,6 +331,9 @@ void PCIeRootPortUpdateIntr(PCIeRootPort* port, uint32_t before) {
 
 void WriteRootPortHeader(PCIeRootPort* port, uint32_t offset, uint32_t value) {
     WriteHeader(port, offset, value);
+    if (offset == PCI_REG_COMMAND) {  // a port that isn't a bus master sends no messages
+        PCI_MSICapApply(&port->msi, &port->interrupt, port->image.header.command);
+    }
     if (offset != PCI_REG_INTERRUPT) {
         return;
     }

@@ -111,10 +111,10 @@ class PCI : public pciGuest::Guest {
         });
     }
     void EnablePortMessages() {
-        WriteConfig(kPort, PCI_REG_COMMAND, kPCICommandBusMaster);
         WriteConfig(kPort, 0x90, kMSIAddress);
         WriteConfig(kPort, 0x98, 0x41);
         WriteConfig(kPort, 0x8E, kPCIMSIEnable, 2);
+        WriteConfig(kPort, PCI_REG_COMMAND, kPCICommandBusMaster);
     }
 };
 

@@ -49,6 +49,7 @@ struct Line {
     const std::unique_ptr<MXUserRecLock> lock{MXUser_CreateRecLock("aioHttpCnxLock", 0xf0006000)};
     HttpIOConnection* http = nullptr;
     uint64_t bytesInFlight = 0;
+    bool hasAnswered = false;
     bool failed = false;  // and not among its server's any more
 };
 using LinePtr = std::shared_ptr<Line>;
@@ -113,8 +114,8 @@ HttpError OpenLine(const std::string& url, LinePtr* line) {
     return HTTP_SUCCESS;
 }
 
-// The line with the least to do. Opens a second one when there is much to do, which blocks.
-LinePtr ChooseLine(Server& server, const std::string& url) {
+// The line with the least to do; a second one when there is much to do.
+LinePtr ChooseLine(Server& server) {
     LinePtr best;
     {
         const ExclLockScope scope(Lock());
@@ -129,14 +130,10 @@ LinePtr ChooseLine(Server& server, const std::string& url) {
             !server.mayAddLine) {
             return best;
         }
-        server.mayAddLine = false;  // for other threads meanwhile, and after a failure for good
+        server.mayAddLine = false;  // for other threads meanwhile
     }
-    LinePtr added;
-    if (OpenLine(url, &added) != HTTP_SUCCESS) {
-        Log("AIOHTTP: Failed to add another connection to server '%s' during load balancing.\n",
-            server.host.c_str());
-        return best;
-    }
+    auto added = std::make_shared<Line>();
+    added->http = HttpIO_OpenAnother(best->http, added->lock.get());
     const ExclLockScope scope(Lock());
     server.lines.push_back(added);
     server.mayAddLine = true;
@@ -156,6 +153,11 @@ bool MayMove(Server& server, const LinePtr& line, HttpError error) {
         }
         line->failed = true;
         std::erase(server.lines, line);
+        server.mayAddLine = false;  // the server may not want as many
+        if (!line->hasAnswered) {
+            Log("AIOHTTP: Failed to add another connection to server '%s' during load balancing.\n",
+                server.host.c_str());
+        }
     }
     return !server.failed;
 }
@@ -177,13 +179,14 @@ void Answered(void* data, uint64_t, HttpError error) {
     const ExclLockScope scope(Lock());
     request->error = error;
     request->line->bytesInFlight -= request->io.size;
+    request->line->hasAnswered |= error == HTTP_SUCCESS;
     manager->answered.push_back(request);
     MXUser_BroadcastCondVar(manager->progress.get());
     ScheduleDelivery();
 }
 
 void Send(Request* request) {
-    const LinePtr line = ChooseLine(*request->file.server, request->file.url);
+    const LinePtr line = ChooseLine(*request->file.server);
     LinePtr before;  // closes outside the lock, which its callbacks take
     {
         const ExclLockScope scope(Lock());
@@ -282,7 +285,7 @@ HttpError AskNow(HttpFile& file, Ask ask) {
                 return HTTP_DISCONNECTED;
             }
         }
-        const LinePtr line = ChooseLine(*file.server, file.url);
+        const LinePtr line = ChooseLine(*file.server);
         const HttpError error = ask(line->http);
         if (error == HTTP_SUCCESS || !MayMove(*file.server, line, error)) {
             return error;

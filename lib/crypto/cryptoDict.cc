@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <numeric>
+#include <vector>
 
 #include "lib/crypto/percentText.h"
 #include "lib/log/log.h"
@@ -18,6 +20,31 @@ bool IsPlain(char c) { return c >= ' ' && c < 0x7F && c != '%' && c != ':' && c 
 const CryptoDict::Entry* Find(const CryptoDict& dict, std::string_view name) {
     auto found = std::ranges::find_if(dict.entries, [&](const auto& e) { return e.name == name; });
     return found == dict.entries.end() ? nullptr : &*found;
+}
+
+// In the place of the first, with the value of the last. Texts come from files and may have any
+// number of names, so none is searched for among all others.
+void KeepOneOfEachName(std::vector<CryptoDict::Entry>* entries) {
+    std::vector<size_t> byName(entries->size());
+    std::iota(byName.begin(), byName.end(), size_t{0});
+    const auto nameOf = [&](size_t i) { return std::string_view((*entries)[i].name); };
+    std::ranges::stable_sort(byName, {}, nameOf);
+    std::vector<bool> isRepeated(entries->size());
+    for (size_t first = 0, i = 1; i < byName.size(); i++) {
+        if (nameOf(byName[i]) != nameOf(byName[first])) {
+            first = i;
+            continue;
+        }
+        (*entries)[byName[first]].value = std::move((*entries)[byName[i]].value);
+        isRepeated[byName[i]] = true;
+    }
+    size_t kept = 0;
+    for (size_t i = 0; i < isRepeated.size(); i++) {
+        if (!isRepeated[i] && kept++ != i) {
+            (*entries)[kept - 1] = std::move((*entries)[i]);
+        }
+    }
+    entries->resize(kept);
 }
 
 }  // namespace
@@ -92,9 +119,10 @@ void CryptoDict_Parse(CryptoDict* dict, std::string_view text) {
         }
         const size_t equals = std::min(record.find('='), record.size());
         const std::string_view value = record.substr(std::min(equals + 1, record.size()));
-        CryptoDict_Set(dict, PercentText_Decode(record.substr(0, equals), nullptr),
-                       PercentText_Decode(value, nullptr));
+        dict->entries.push_back({PercentText_Decode(record.substr(0, equals), nullptr),
+                                 PercentText_Decode(value, nullptr)});
     }
+    KeepOneOfEachName(&dict->entries);
 }
 
 CryptoDict CryptoDict_FromText(std::string_view text) {

@@ -14,6 +14,9 @@ struct CryptoPass2Key {
 namespace {
 
 constexpr size_t kNewSaltSize = 8;
+// The number comes from files, which must not keep the process busy for hours. This many rounds
+// take about a second, and nobody writes more than a hundredth of it.
+constexpr int64_t kMaxRounds = 1'000'000;
 
 constexpr CryptoPass2Key kDerivations[] = {
     {"PBKDF2-HMAC-SHA-1", &cryptoHashSHA1},
@@ -45,7 +48,7 @@ CryptoError CryptoPass2Key_Compute(const CryptoPass2Key* pass2Key, const CryptoC
         Log("%s: at least one round required (%d requested)\n", __func__, static_cast<int>(rounds));
         return CryptoError::Failed;
     }
-    if (rounds > INT32_MAX || password.size() > INT32_MAX || salt->size() > INT32_MAX) {
+    if (rounds > kMaxRounds || password.size() > INT32_MAX || salt->size() > INT32_MAX) {
         return CryptoError::Failed;
     }
     SecretBytes newSalt;

@@ -10,6 +10,8 @@
 namespace {
 
 constexpr uint64_t kRounds = 1000;
+// One file can hold thousands of wrapped keys, all of which are read when it is opened.
+constexpr uint64_t kMaxRounds = 10 * kRounds;
 
 // What a text names.
 struct Parameters {
@@ -30,6 +32,9 @@ CryptoError Read(const CryptoDict& dict, Parameters* parameters) {
     }
     if (error == CryptoError::Success) {
         error = CryptoDict_GetUint(dict, "rounds", &parameters->rounds);
+        if (error == CryptoError::Success && parameters->rounds > kMaxRounds) {
+            error = CryptoError::Failed;
+        }
     }
     if (error == CryptoError::Success) {
         error = CryptoDict_GetBase64(dict, "salt", &parameters->salt);

@@ -96,6 +96,7 @@ TEST(PasswordWrap, FollowsTheText) {
         {"cipher", nullptr, CryptoError::UnknownAlgorithm},
         {"rounds", "0", CryptoError::Failed},
         {"rounds", "4294967303", CryptoError::Failed},
+        {"rounds", "2147483647", CryptoError::Failed},  // would take half an hour
         {"rounds", "x", CryptoError::Failed},
         {"salt", nullptr, CryptoError::NameNotFound},
         {"mac", "HMAC-SHA-1", CryptoError::BadPassword},

@@ -88,10 +88,6 @@ class RpcV2 final : public DnDCPRpc {
 
   private:
     bool SendText(std::string_view text) { return Transmit(AsBytes(text)); }
-    bool SendAt(const char* command, uint32_t x, uint32_t y) {
-        return SendText(
-            Str_AsprintfOrPanic("%s %d %d", command, static_cast<int>(x), static_cast<int>(y)));
-    }
     void Report(uint32_t command, std::vector<uint8_t> data, uint32_t feedback = 0) {
         receiver({.command = command,
                   .session = session_,

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "lib/file/sizeLimit.h"
 #include "lib/hgFileCopy/copyMessages.h"
 #include "lib/hgFileCopy/hgFileCopyInt.h"
 #include "lib/log/log.h"
@@ -24,6 +25,9 @@ HGFileCopyAnswer AskUser(const std::string& displayName) {
 }
 
 int WriteAll(int file, std::span<const uint8_t> data, uint64_t offset) {
+    if (!File_SizeIsAllowed(offset + data.size())) {
+        return EFBIG;
+    }
     while (!data.empty()) {
         const ssize_t actual = pwrite(file, data.data(), data.size(), static_cast<off_t>(offset));
         if (actual < 0) {

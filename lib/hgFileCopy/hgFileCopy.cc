@@ -153,7 +153,8 @@ CopyStep HGFileCopyState::Send(uint32_t operation, std::vector<uint8_t> payload)
 }
 
 HgfsReader HGFileCopyState::Reply() const {
-    return HgfsReader(std::span(reply).subspan(headerSize_));
+    // That of a failure may end before its header does.
+    return HgfsReader(std::span(reply).subspan(std::min(headerSize_, reply.size())));
 }
 
 CopyStep HGFileCopyState::CreateSession() {

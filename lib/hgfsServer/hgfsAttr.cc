@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "lib/file/sizeLimit.h"
 #include "lib/hgfsServer/hgfsServerInt.h"
 
 namespace {
@@ -145,7 +146,7 @@ int SetAttr(int file, FileKind kind, const HgfsSetAttrRequest& request, bool hos
     }
     if ((attr.mask & HGFS_ATTR_SIZE) != 0) {
         const auto size = static_cast<off_t>(attr.size);
-        if (!HgfsFileSizeIsAllowed(attr.size)) {
+        if (!File_SizeIsAllowed(attr.size)) {
             error = EFBIG;
         } else {
             note(kind == FileKind::Open ? ftruncate(file, size) : truncate(self.c_str(), size));

@@ -1,9 +1,9 @@
 // Open, read, write and close.
 #include <errno.h>
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include "lib/file/sizeLimit.h"
 #include "lib/hgfsServer/hgfsServerInt.h"
 #include "lib/log/guestLog.h"
 
@@ -81,12 +81,6 @@ uint64_t EndOfWrite(const HgfsNode& node, int file, uint64_t offset, uint32_t si
 }
 
 }  // namespace
-
-bool HgfsFileSizeIsAllowed(uint64_t end) {
-    rlimit limit;
-    return end <= static_cast<uint64_t>(INT64_MAX) && getrlimit(RLIMIT_FSIZE, &limit) == 0 &&
-           (limit.rlim_cur == RLIM_INFINITY || end <= limit.rlim_cur);
-}
 
 unsigned HgfsModeOfPerms(const std::array<uint8_t, 4>& perms, uint64_t mask, uint64_t specialBit,
                          unsigned defaultOwner) {
@@ -206,7 +200,7 @@ int HgfsServerWrite(HgfsRequest* request) {
     }
     ssize_t actual = 0;
     if (!data.empty()) {
-        if (!HgfsFileSizeIsAllowed(EndOfWrite(node, file->Get(), wanted->offset, wanted->size))) {
+        if (!File_SizeIsAllowed(EndOfWrite(node, file->Get(), wanted->offset, wanted->size))) {
             return EFBIG;
         }
         actual = node.sequential ? write(file->Get(), data.data(), data.size())

@@ -156,9 +156,11 @@ int HgfsRoots::Open(const std::string& path, HgfsDescriptor* root) {
         const auto known = roots_.find(path);
         *root = known == roots_.end() ? nullptr : known->second;
     }
-    // A directory that was removed has no links left; another may have taken its place.
-    struct stat status;
-    if (*root != nullptr && fstat((*root)->Get(), &status) == 0 && status.st_nlink != 0) {
+    // Another directory can have taken its place, or been mounted there.
+    struct stat now;
+    struct stat then;
+    if (*root != nullptr && stat(path.c_str(), &now) == 0 && fstat((*root)->Get(), &then) == 0 &&
+        now.st_dev == then.st_dev && now.st_ino == then.st_ino) {
         return 0;
     }
     *root = std::make_shared<Descriptor>(open(path.c_str(), DIRECTORY_FLAGS));

@@ -31,7 +31,16 @@ int PlaceOfHandle(HgfsRequest* request, uint32_t handle, HgfsPlace* place) {
         return EBADF;
     }
     *place = node->place;
-    return HgfsErrorOfName(HgfsName_OpenParent(place));
+    if (const int error = HgfsErrorOfName(HgfsName_OpenParent(place)); error != 0) {
+        return error;
+    }
+    // Somebody can have put another file there, which isn't the one that the guest means.
+    struct stat status;
+    const int noFollow = place->Follows() ? 0 : AT_SYMLINK_NOFOLLOW;
+    if (fstatat(place->dir->Get(), place->leaf.c_str(), &status, noFollow) != 0) {
+        return errno;
+    }
+    return status.st_dev == node->device && status.st_ino == node->inode ? 0 : ENOENT;
 }
 
 int PlaceOfFile(HgfsRequest* request, const HgfsFileName& file, HgfsPlace* place) {

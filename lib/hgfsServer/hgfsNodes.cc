@@ -124,7 +124,8 @@ int HgfsNodes::Close(const HgfsSession* session, uint32_t handle) {
     return isLast && close(closed.front()->Take()) != 0 ? EBADF : 0;
 }
 
-void HgfsNodes::CloseAll(const std::function<bool(HgfsNode& node)>& isClosed) {
+std::vector<HgfsDescriptor> HgfsNodes::CloseAll(
+    const std::function<bool(HgfsNode& node)>& isClosed) {
     std::vector<HgfsDescriptor> closed;
     const ExclLockScope scope(lock_.get());
     for (auto entry = entries_.begin(); entry != entries_.end();) {
@@ -135,6 +136,7 @@ void HgfsNodes::CloseAll(const std::function<bool(HgfsNode& node)>& isClosed) {
             ++entry;
         }
     }
+    return closed;
 }
 
 void HgfsNodes::Move(const HgfsPlace& from, const HgfsPlace& to) {

@@ -40,8 +40,8 @@ class HgfsNodes {
                            HgfsDescriptor* file, HgfsNode* node);
     std::optional<HgfsNode> Find(const HgfsSession* session, uint32_t handle) const;
     [[nodiscard]] int Close(const HgfsSession* session, uint32_t handle);
-    // The function may change those that stay.
-    void CloseAll(const std::function<bool(HgfsNode& node)>& isClosed);
+    // The function may change those that stay. The descriptors close with the result.
+    std::vector<HgfsDescriptor> CloseAll(const std::function<bool(HgfsNode& node)>& isClosed);
     // After a file or directory was renamed: the files at and below its old place are at the new.
     void Move(const HgfsPlace& from, const HgfsPlace& to);
 

@@ -51,55 +51,58 @@ int OpenSearch(HgfsRequest* request, const HgfsFileName& file, HgfsSearch* searc
     auto names = std::make_shared<std::vector<std::string>>();
     const int error = HgfsName_ReadDirectory(directory->Get(), names.get());
     place.dir = directory;
+    search->isTop = place.IsShare();
     search->place = std::move(place);
     search->names = std::move(names);
     return error;
 }
 
-// The attributes of an entry in the list of shares.
-int AttrOfShare(HgfsServerState* server, const std::string& name, HgfsAttr* attr) {
+// The attributes of an entry in the list of shares. A share that the guest may not read, or whose
+// directory is gone, is a directory without any: it mustn't hide the others.
+HgfsAttr AttrOfShare(HgfsServerState* server, const std::string& name) {
     if (name == "." || name == "..") {
-        *attr = HgfsAttrOfShareList();
-        return 0;
+        return HgfsAttrOfShareList();
     }
     const std::optional<HgfsShare> share = server->shares->Find(name);
-    if (!share || !share->mayRead) {
-        return share ? EACCES : ENOENT;
-    }
-    HgfsPlace place;
-    place.share = *share;
-    place.leaf = ".";
-    const std::string& path = share->path.empty() ? "/" : share->path;
-    if (server->roots.Open(path, &place.root) == 0) {
-        place.dir = place.root;
-        if (HgfsAttrOfPlace(place, HgfsAccessBits::No, attr) == 0) {
-            return 0;
+    if (share && share->mayRead) {
+        HgfsPlace place;
+        place.share = *share;
+        place.leaf = ".";
+        const std::string& path = share->path.empty() ? "/" : share->path;
+        if (server->roots.Open(path, &place.root) == 0) {
+            place.dir = place.root;
+            HgfsAttr attr;
+            if (HgfsAttrOfPlace(place, HgfsAccessBits::No, &attr) == 0) {
+                return attr;
+            }
         }
     }
-    *attr = {.mask = HGFS_ATTR_TYPE};
-    return 0;
+    return {.mask = HGFS_ATTR_TYPE, .type = HGFS_TYPE_DIRECTORY};
 }
 
-int FillEntry(HgfsRequest* request, HgfsSearch* search, const std::string& name, bool wantsAttr,
-              HgfsEntry* entry) {
+void FillEntry(HgfsRequest* request, HgfsSearch* search, const std::string& name, bool wantsAttr,
+               HgfsEntry* entry) {
     entry->attr = {};
     if (search->isShareList) {
         entry->name = name;
-        return wantsAttr ? AttrOfShare(request->server, name, &entry->attr) : 0;
+        if (wantsAttr) {
+            entry->attr = AttrOfShare(request->server, name);
+        }
+        return;
     }
     entry->name = HgfsEscape_Revert(name);
     if (wantsAttr) {
         // Only the records of V2 and V3 tell what this process may do.
         const bool hasAccess = request->header.operation == HGFS_OP_SEARCH_READ_V2 ||
                                request->header.operation == HGFS_OP_SEARCH_READ_V3;
-        search->place.leaf = name;
+        // What is above the share is none of the guest's business.
+        search->place.leaf = search->isTop && name == ".." ? "." : name;
         search->place.path = name;
         if (HgfsAttrOfPlace(search->place, hasAccess ? HgfsAccessBits::Yes : HgfsAccessBits::No,
                             &entry->attr) != 0) {
             entry->attr = {.mask = HGFS_ATTR_TYPE};
         }
     }
-    return 0;
 }
 
 struct Listing {
@@ -122,10 +125,7 @@ int ReadEntries(HgfsRequest* request, const HgfsSearchReadRequest& wanted, size_
         listing->isAtEnd = listing->next >= search->names->size();
         entry = {.index = listing->next};
         if (!listing->isAtEnd) {
-            const std::string& name = (*search->names)[listing->next];
-            if (const int error = FillEntry(request, search, name, wantsAttr, &entry); error != 0) {
-                return error;
-            }
+            FillEntry(request, search, (*search->names)[listing->next], wantsAttr, &entry);
         }
         if (!HgfsPackSearchReadReplyRecord(operation, entry, space, &previous, &listing->records)) {
             listing->isAtEnd = false;

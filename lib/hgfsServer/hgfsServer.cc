@@ -18,21 +18,15 @@ struct HgfsSession {
     ~HgfsSession() {
         GUEST_LOG("%s: teardown session %p id 0x%lx\n", "HgfsServerExitSessionInternal",
                   static_cast<const void*>(this), id);
-        CloseFiles();
+        server->nodes.CloseAll([this](const HgfsNode& node) { return node.session == this; });
+        server->searches.CloseAll([this](const HgfsSearch& each) { return each.session == this; });
     }
     HgfsSession(const HgfsSession&) = delete;
     HgfsSession& operator=(const HgfsSession&) = delete;
 
-    void CloseFiles() const {
-        server->nodes.CloseAll([this](const HgfsNode& node) { return node.session == this; });
-        server->searches.CloseAll([this](const HgfsSearch& each) { return each.session == this; });
-    }
-
     const std::shared_ptr<HgfsServerState> server;
     const uint64_t id;
     const uint32_t maxPacketSize;
-    bool isActive = true;  // this and the count under the lock of the transport's sessions
-    unsigned idleSweeps = 0;
 };
 
 struct HgfsTransport::Sessions {
@@ -46,7 +40,6 @@ struct HgfsTransport::Sessions {
 namespace {
 
 constexpr size_t MAX_SESSIONS = 1024;
-constexpr unsigned MAX_IDLE_SWEEPS = 3;
 constexpr uint32_t SESSION_FLAG = 1;  // every session has it
 constexpr uint32_t NUM_CAPABILITIES = 65;
 
@@ -162,7 +155,7 @@ std::unique_ptr<HgfsTransport> HgfsServer::Connect(uint32_t channelFlags, uint32
     return std::make_unique<HgfsTransport>(state_, channelFlags, maxPacketSize);
 }
 
-void HgfsServerState::CloseForbidden() {
+HgfsEndedFiles HgfsServerState::CloseForbidden() {
     std::vector<HgfsShare> allowed;
     std::vector<std::string> paths;
     for (const std::string& name : shares->Names()) {
@@ -182,7 +175,7 @@ void HgfsServerState::CloseForbidden() {
         }
         return found;
     };
-    nodes.CloseAll([&](HgfsNode& node) {
+    std::vector<HgfsDescriptor> closed = nodes.CloseAll([&](HgfsNode& node) {
         const HgfsShare* const share = find(node.place.share);
         if (share == nullptr || !share->mayRead || (node.access != O_RDONLY && !share->mayWrite)) {
             return true;
@@ -195,11 +188,12 @@ void HgfsServerState::CloseForbidden() {
         return !search.isShareList && (share == nullptr || !share->mayRead);
     });
     roots.KeepOnly(paths);
+    return std::make_shared<std::vector<HgfsDescriptor>>(std::move(closed));
 }
 
-void HgfsServer::InvalidateObjects() {
+HgfsEndedFiles HgfsServer::InvalidateObjects() {
     state_->changes++;
-    state_->CloseForbidden();
+    return state_->CloseForbidden();
 }
 
 uint32_t HgfsServer::GetHandleCounter() const { return state_->handles; }
@@ -215,37 +209,17 @@ HgfsTransport::HgfsTransport(std::shared_ptr<HgfsServerState> server, uint32_t c
 
 HgfsTransport::~HgfsTransport() { Disconnect(); }
 
-void HgfsTransport::Disconnect() {
-    decltype(sessions_->byId) ended;
+HgfsEndedFiles HgfsTransport::Disconnect() {
+    auto ended = std::make_shared<decltype(sessions_->byId)>();
     const ExclLockScope scope(sessions_->lock.get());
     sessions_->isClosed = true;
-    ended.swap(sessions_->byId);
+    ended->swap(sessions_->byId);
+    return ended;
 }
 
 bool HgfsTransport::IsConnected() const {
     const ExclLockScope scope(sessions_->lock.get());
     return !sessions_->isClosed;
-}
-
-size_t HgfsTransport::InvalidateInactiveSessions() {
-    std::vector<std::shared_ptr<HgfsSession>> idle;
-    const ExclLockScope scope(sessions_->lock.get());
-    for (auto each = sessions_->byId.begin(); each != sessions_->byId.end();) {
-        HgfsSession& session = *each->second;
-        const unsigned idleSweeps = session.idleSweeps++;
-        if (session.isActive) {
-            session.isActive = false;
-            session.idleSweeps = 0;
-        } else if (idleSweeps < MAX_IDLE_SWEEPS) {
-            session.CloseFiles();
-        } else {
-            idle.push_back(std::move(each->second));
-            each = sessions_->byId.erase(each);
-            continue;
-        }
-        ++each;
-    }
-    return sessions_->byId.size();
 }
 
 std::shared_ptr<HgfsSession> HgfsTransport::AddSession(uint32_t maxPacketSize, int* error) {
@@ -267,7 +241,6 @@ std::shared_ptr<HgfsSession> HgfsTransport::FindSession(const HgfsHeader& header
     const ExclLockScope scope(sessions_->lock.get());
     const auto found = sessions_->byId.find(header.isV4 ? header.sessionId : sessions_->defaultId);
     if (found != sessions_->byId.end()) {
-        found->second->isActive = true;
         return found->second;
     }
     if (header.isV4) {

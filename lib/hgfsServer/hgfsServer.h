@@ -69,6 +69,9 @@ struct HgfsPacket {
     size_t dataSize = 0;      // out: bytes that the server has put there
 };
 
+// Files that a guest has no more. They are closed with this, which can wait for a file server.
+using HgfsEndedFiles = std::shared_ptr<void>;
+
 struct HgfsHeader;
 struct HgfsRequest;
 struct HgfsServerState;
@@ -84,11 +87,8 @@ class HgfsTransport {
     // The size of the reply, or 0 when the packet gets none.
     [[nodiscard]] size_t Receive(HgfsPacket* packet);
     // Ends all sessions; what comes later isn't answered.
-    void Disconnect();
+    HgfsEndedFiles Disconnect();
     bool IsConnected() const;
-    // For a channel that calls it at regular times: closes the files of sessions without requests
-    // since the second last call, and ends a session on the fifth. Returns how many are left.
-    size_t InvalidateInactiveSessions();
 
   private:
     struct Sessions;
@@ -113,8 +113,8 @@ class HgfsServer {
     explicit HgfsServer(const HgfsShareSource* shares, const HgfsServerConfig& config = {});
 
     std::unique_ptr<HgfsTransport> Connect(uint32_t channelFlags, uint32_t maxPacketSize);
-    // After the shares have changed: closes files and searches that none of them allows any more.
-    void InvalidateObjects();
+    // After the shares have changed: ends files and searches that none of them allows any more.
+    HgfsEndedFiles InvalidateObjects();
     // The next handle of a file or search, which goes on over a checkpoint.
     uint32_t GetHandleCounter() const;
     void SetHandleCounter(uint32_t counter);

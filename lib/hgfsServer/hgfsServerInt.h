@@ -21,6 +21,7 @@ struct HgfsSearch {
     const HgfsSession* session = nullptr;
     HgfsPlace place;  // of the directory; `dir` is the directory itself. Empty for the share list
     bool isShareList = false;
+    bool isTop = false;    // the directory is a share's own
     bool isStale = false;  // the shares are listed again when reading starts over
     std::shared_ptr<const std::vector<std::string>> names;
 };
@@ -55,7 +56,7 @@ struct HgfsServerState {
 
     // Closes what no share allows any more. A request that runs while the shares change does it
     // again, for what it may have opened by the old ones.
-    void CloseForbidden();
+    HgfsEndedFiles CloseForbidden();
     std::atomic<uint64_t> changes = 0;  // of the shares
 };
 
@@ -101,9 +102,6 @@ int HgfsServerDeleteDir(HgfsRequest* request);
 int HgfsServerRename(HgfsRequest* request);
 int HgfsServerCreateSymlink(HgfsRequest* request);
 int HgfsServerQueryVolume(HgfsRequest* request);
-
-// Whether this process may write a file up to `end`. The host ends a process that tries more.
-[[nodiscard]] bool HgfsFileSizeIsAllowed(uint64_t end);
 
 // Attributes of the share list and its "." and "..".
 HgfsAttr HgfsAttrOfShareList();

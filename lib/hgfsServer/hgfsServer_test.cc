@@ -12,7 +12,6 @@
 #include <iomanip>
 #include <map>
 #include <random>
-#include <set>
 #include <sstream>
 #include <thread>
 
@@ -283,6 +282,33 @@ TEST_F(HgfsServerTest, FilesOutliveTheirDescriptors) {
     EXPECT_EQ(Read(handles[1]), "(2)");
 }
 
+// A folder that was empty until its volume was mounted there, or that the user has replaced.
+TEST_F(HgfsServerTest, AShareIsWhatIsAtItsPath) {
+    EXPECT_EQ(CreateDir("pub\0old"s).status, 0u);
+    fs::rename(Host("pub"), Host("moved"));
+    fs::create_directory(Host("pub"));
+    EXPECT_EQ(CreateDir("pub\0new"s).status, 0u);
+    EXPECT_TRUE(fs::exists(Host("pub/new")));
+}
+
+TEST_F(HgfsServerTest, AHandleDeletesNoOtherFile) {
+    WriteFile(Host("pub/file"), "old");
+    const uint32_t handle = Open("pub\0file"s, 0, 0).At<uint32_t>(0);
+    const auto deleteFile = [&] {
+        std::vector<uint8_t> payload;
+        HgfsWriter(&payload).Zeros(16).LongName({.handle = handle, .byHandle = true});
+        return Send(HGFS_OP_DELETE_FILE_V3, payload).status;
+    };
+    WriteFile(Host("pub/replacement"), "new");
+    fs::rename(Host("pub/file"), Host("pub/kept"));
+    fs::rename(Host("pub/replacement"), Host("pub/file"));
+    EXPECT_EQ(deleteFile(), HGFS_STATUS_NO_SUCH_FILE_OR_DIR);
+    EXPECT_EQ(ReadFile(Host("pub/file")), "new");
+    fs::rename(Host("pub/kept"), Host("pub/file"));
+    EXPECT_EQ(deleteFile(), 0u);
+    EXPECT_FALSE(fs::exists(Host("pub/file")));
+}
+
 TEST_F(HgfsServerTest, OpenFilesFollowTheSharesRights) {
     Start({});
     WriteFile(Host("pub/file"), "text");
@@ -354,8 +380,9 @@ TEST_F(HgfsServerTest, DirectoriesAreListed) {
         HgfsWriter(&payload).Zeros(8).LongName({.name = name});
         return Send(HGFS_OP_SEARCH_OPEN_V3, payload);
     };
+    // Names with the file that they stand for on the host.
     const auto list = [&](uint32_t handle) {
-        std::set<std::string> names;
+        std::map<std::string, uint64_t> names;
         for (uint32_t i = 0; i < 100; i++) {
             std::vector<uint8_t> payload;
             HgfsWriter(&payload).Put(handle).Put(i).Zeros(12);
@@ -366,18 +393,27 @@ TEST_F(HgfsServerTest, DirectoriesAreListed) {
                 break;
             }
             const auto name = reply.payload.begin() + 16 + 108 + 16;
-            names.emplace(name, name + length);
+            const HgfsAttr attr = HgfsReader(std::span(reply.payload).subspan(20)).AttrV2();
+            names[{name, name + length}] = attr.fileId;
         }
         return names;
     };
     const uint32_t handle = openSearch("pub").At<uint32_t>(0);
-    EXPECT_EQ(list(handle), (std::set<std::string>{".", "..", "a", "b/c"}));
+    struct stat status;
+    const auto fileId = [&](const char* name) {
+        EXPECT_EQ(stat(Host(name).c_str(), &status), 0);
+        return status.st_ino;
+    };
+    const uint64_t top = fileId("pub");  // and nothing is told of what is above
+    EXPECT_EQ(list(handle),
+              (std::map<std::string, uint64_t>{
+                  {".", top}, {"..", top}, {"a", fileId("pub/a")}, {"b/c", fileId("pub/b!%c")}}));
     EXPECT_EQ(openSearch("wo").status, HGFS_STATUS_ACCESS_DENIED);
-    shares.all.erase("wo");
-    const uint32_t top = openSearch("").At<uint32_t>(0);
-    EXPECT_EQ(list(top), (std::set<std::string>{".", "..", "pub", "ro"}));
+    const uint32_t all = openSearch("").At<uint32_t>(0);
+    EXPECT_EQ(list(all), (std::map<std::string, uint64_t>{
+                             {".", 0}, {"..", 0}, {"pub", top}, {"ro", fileId("ro")}, {"wo", 0}}));
     shares.Add({"late", Host("pub"), true, true, 0});
-    EXPECT_EQ(list(top).count("late"), 1u);
+    EXPECT_EQ(list(all).count("late"), 1u);
     Reply last;
     for (int i = 0; i < 256; i++) {
         last = openSearch("pub");
@@ -429,10 +465,6 @@ TEST_F(HgfsServerTest, SessionsBeginAndEnd) {
         ASSERT_EQ(send(HGFS_OP_CREATE_SESSION_V4, 0, create), 0u);
     }
     EXPECT_EQ(send(HGFS_OP_CREATE_SESSION_V4, 0, create), HGFS_STATUS_TOO_MANY_SESSIONS);
-    for (int sweep = 1; sweep <= 4; sweep++) {
-        EXPECT_EQ(transport->InvalidateInactiveSessions(), 1024u);
-    }
-    EXPECT_EQ(transport->InvalidateInactiveSessions(), 0u);
 }
 
 TEST_F(HgfsServerTest, AReplyStaysInItsBuffer) {

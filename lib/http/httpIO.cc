@@ -14,6 +14,7 @@
 #include "lib/http/httpUtil.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/string/strUtil.h"
@@ -136,6 +137,10 @@ struct HttpIOConnection {
     int references = 1;
     bool closed = false;
     AsyncSocket* socket = nullptr;
+    bool connecting = false;  // the poll loop is still making it, and it takes no requests
+    std::string address;      // numeric, where the last connection led
+    SSLVerifyParam verify;    // of its TLS session
+    std::string tunnelRequest;
     bool http11 = true;  // what the server spoke last
     bool timerArmed = false;
     bool reconnectScheduled = false;
@@ -246,7 +251,7 @@ void Dispatch(Connection* c) {
 void CloseSocket(Connection* c);
 
 bool MaySend(const Connection* c) {
-    return c->sent < c->pending.size() && (c->keptOpen || c->sent == 0);
+    return !c->connecting && c->sent < c->pending.size() && (c->keptOpen || c->sent == 0);
 }
 
 // The connection is of no use any more. The oldest request pays for it with one of its retries.
@@ -298,19 +303,23 @@ void TakeData(Connection* c, const uint8_t* data, size_t length) {
 
 // ---- The poll loop's side -----------------------------------------------------------------------
 
-void TimedOut(void* data) {
-    auto* const c = static_cast<Connection*>(data);
-    c->timerArmed = false;
+void TryAgain(Connection* c) {
+    if (c->connecting) {
+        Log("HTTPIO: Failed to reconnect!\n");
+    }
     Break(c, HTTP_IO);
     Serve(c);
     Dispatch(c);
 }
 
-void SocketFailed(AsyncSocketError, AsyncSocket*, void* data) {
+void TimedOut(void* data) {
     auto* const c = static_cast<Connection*>(data);
-    Break(c, HTTP_IO);
-    Serve(c);
-    Dispatch(c);
+    c->timerArmed = false;
+    TryAgain(c);
+}
+
+void SocketFailed(AsyncSocketError, AsyncSocket*, void* data) {
+    TryAgain(static_cast<Connection*>(data));
 }
 
 void Received(void* data, int length, AsyncSocket*, void* clientData) {
@@ -332,66 +341,19 @@ void CloseSocket(Connection* c) {
     if (c->socket != nullptr) {
         AsyncSocket_Close(std::exchange(c->socket, nullptr));
     }
+    c->connecting = false;
     c->sent = 0;
     c->answer = {};
     c->keptOpen = false;
 }
 
-// ---- Connecting; blocks -------------------------------------------------------------------------
+// ---- Connecting ---------------------------------------------------------------------------------
 
-// Asks the proxy for a way to the server.
-bool OpenTunnel(Connection* c) {
-    const HttpQuestion question = {.id = ++lastRequestId, .method = HttpMethod::Connect};
-    const auto text = HttpUtil_BuildRequest(
-        c->target.uri, {.method = HttpMethod::Connect, .http11 = c->http11, .viaProxy = true});
-    if (!text || AsyncSocket_SendBlocking(c->socket, text->data(), static_cast<int>(text->size()),
-                                          nullptr, kSendTimeoutMs) != ASOCKERR_SUCCESS) {
-        return false;
-    }
-    HttpAnswer answer;
-    int received = 0;
-    size_t used = 0;
-    while (answer.GetState() == HttpAnswer::State::Head) {
-        const AsyncSocketError error = AsyncSocket_RecvPartialBlocking(
-            c->socket, c->buffer, sizeof c->buffer, &received, c->timeoutMs);
-        if (error != ASOCKERR_SUCCESS) {
-            Log("HTTPIO: Failed to sync read : %s, only %d bytes ioId = %lu\n",
-                AsyncSocket_Err2String(error), received, question.id);
-            return false;
-        }
-        used = answer.Feed(question, c->buffer, static_cast<size_t>(received));
-    }
-    if (answer.GetState() != HttpAnswer::State::Complete || !answer.IsSuccess()) {
-        Log("HTTPIO: CONNECT was rejected.\n");
-        return false;
-    }
-    if (used != static_cast<size_t>(received)) {
-        Log("HTTPIO: Data received before SSL negotiation started.\n");
-        return false;
-    }
-    return true;
-}
-
-bool NegotiateTLS(Connection* c) {
-    SSLVerifyParam verify;
-    verify.hostName = c->target.peerName.empty() ? c->target.host : c->target.peerName;
-    verify.thumbprint = c->target.thumbprint;
-    verify.trustedCerts = c->trustedCAs;
-    if (c->trustedCAs && c->sslContext == nullptr) {
-        c->sslContext = SSL_NewDefaultContext();
-    }
-    if (AsyncSocket_ConnectSSL(c->socket, &verify, c->sslContext)) {
-        return true;
-    }
-    Log("HTTPIO: Cannot negotiate SSL.\n");
-    Log("HTTPIO:%s\n", verify.problemText.c_str());
-    return false;
-}
-
-bool Connect(Connection* c) {
+// Towards the server or its proxy. `address` is that of an earlier connection, or empty.
+bool OpenSocket(Connection* c, const std::string& address, AsyncSocketConnectFn connected) {
     CloseSocket(c);
     const bool viaProxy = !c->proxy.host.empty();
-    const std::string host = viaProxy ? c->proxy.host : c->target.host;
+    const std::string& host = viaProxy ? c->proxy.host : c->target.host;
     const std::string portText = viaProxy
                                      ? std::to_string(c->proxy.port)
                                      : c->target.port.value_or(c->target.isHTTPS ? "443" : "80");
@@ -402,18 +364,103 @@ bool Connect(Connection* c) {
     }
     const AsyncSocketPollParams poll = {.lock = c->lock};
     AsyncSocketError error;
-    c->socket = AsyncSocket_Connect(
-        host.c_str(), port, [](AsyncSocket*, void*) {}, c, &poll, &error);
+    c->socket = AsyncSocket_Connect(address.empty() ? host.c_str() : address.c_str(), port,
+                                    connected, c, &poll, &error);
     if (c->socket == nullptr) {
         Log("HTTPIO: Failed to connect to '%s'.\n", host.c_str());
         return false;
     }
     AsyncSocket_SetErrorFn(c->socket, SocketFailed, c);
-    error = AsyncSocket_WaitForConnection(c->socket, c->timeoutMs);
+    return true;
+}
+
+// What asks the proxy for a way to the server.
+bool MakeTunnelRequest(Connection* c) {
+    auto text = HttpUtil_BuildRequest(
+        c->target.uri, {.method = HttpMethod::Connect, .http11 = c->http11, .viaProxy = true});
+    c->tunnelRequest = std::move(text).value_or("");
+    return !c->tunnelRequest.empty();
+}
+
+// Takes what the proxy has sent. Nothing while its answer isn't complete.
+std::optional<bool> IsTunnelOpen(Connection* c, int received) {
+    const size_t length = static_cast<size_t>(received);
+    const size_t used = c->answer.Feed({.method = HttpMethod::Connect}, c->buffer, length);
+    if (c->answer.GetState() == HttpAnswer::State::Head) {
+        return {};
+    }
+    const bool granted =
+        c->answer.GetState() == HttpAnswer::State::Complete && c->answer.IsSuccess();
+    c->answer = {};
+    if (!granted) {
+        Log("HTTPIO: CONNECT was rejected.\n");
+    } else if (used != length) {
+        Log("HTTPIO: Data received before SSL negotiation started.\n");
+    }
+    return granted && used == length;
+}
+
+void PrepareTLS(Connection* c) {
+    c->verify = {};
+    c->verify.hostName = c->target.peerName.empty() ? c->target.host : c->target.peerName;
+    c->verify.thumbprint = c->target.thumbprint;
+    c->verify.trustedCerts = c->trustedCAs;
+    if (c->trustedCAs && c->sslContext == nullptr) {
+        c->sslContext = SSL_NewDefaultContext();
+    }
+}
+
+void LogTLSFailure(const Connection* c) {
+    Log("HTTPIO: Cannot negotiate SSL.\n");
+    Log("HTTPIO:%s\n", c->verify.problemText.c_str());
+}
+
+// ---- Connecting; blocks -------------------------------------------------------------------------
+
+bool OpenTunnel(Connection* c) {
+    if (!MakeTunnelRequest(c) ||
+        AsyncSocket_SendBlocking(c->socket, c->tunnelRequest.data(),
+                                 static_cast<int>(c->tunnelRequest.size()), nullptr,
+                                 kSendTimeoutMs) != ASOCKERR_SUCCESS) {
+        return false;
+    }
+    for (;;) {
+        int received = 0;
+        const AsyncSocketError error = AsyncSocket_RecvPartialBlocking(
+            c->socket, c->buffer, sizeof c->buffer, &received, c->timeoutMs);
+        if (error != ASOCKERR_SUCCESS) {
+            Log("HTTPIO: Failed to receive the proxy's answer : %s.\n",
+                AsyncSocket_Err2String(error));
+            return false;
+        }
+        if (const std::optional<bool> open = IsTunnelOpen(c, received)) {
+            return *open;
+        }
+    }
+}
+
+bool NegotiateTLS(Connection* c) {
+    PrepareTLS(c);
+    if (AsyncSocket_ConnectSSL(c->socket, &c->verify, c->sslContext)) {
+        return true;
+    }
+    LogTLSFailure(c);
+    return false;
+}
+
+bool Connect(Connection* c) {
+    if (!OpenSocket(c, "", [](AsyncSocket*, void*) {})) {
+        return false;
+    }
+    const AsyncSocketError error = AsyncSocket_WaitForConnection(c->socket, c->timeoutMs);
     if (error != ASOCKERR_SUCCESS) {
         Log("HTTPIO: Failed to wait for connection success : %s (%d).\n",
             AsyncSocket_Err2String(error), int{error});
-    } else if (!c->target.isHTTPS || ((!viaProxy || OpenTunnel(c)) && NegotiateTLS(c))) {
+    } else if (!c->target.isHTTPS ||
+               ((c->proxy.host.empty() || OpenTunnel(c)) && NegotiateTLS(c))) {
+        if (AsyncSocket_GetRemoteIPStr(c->socket, &c->address) != ASOCKERR_SUCCESS) {
+            c->address.clear();
+        }
         return true;
     }
     CloseSocket(c);
@@ -431,14 +478,82 @@ void PostReceive(Connection* c) {
     }
 }
 
+// ---- Connecting in the poll loop ----------------------------------------------------------------
+//
+// A server that has vanished must not hold up the loop, nor must the search for its address: the
+// connection leads where the last one did. The timer of requests limits all steps together.
+
+void BecomeReady(Connection* c) {
+    c->connecting = false;
+    Unschedule(c, &c->timerArmed, TimedOut);
+    PostReceive(c);
+    if (c->socket == nullptr) {
+        TryAgain(c);
+        return;
+    }
+    Serve(c);
+    Dispatch(c);
+}
+
+void NegotiateTLSLater(Connection* c) {
+    PrepareTLS(c);
+    const auto done = [](bool ok, AsyncSocket*, void* data) {
+        auto* const self = static_cast<Connection*>(data);
+        if (ok) {
+            BecomeReady(self);
+        } else {
+            LogTLSFailure(self);
+            TryAgain(self);
+        }
+    };
+    if (AsyncSocket_StartSslConnect(c->socket, &c->verify, c->sslContext, done, c) !=
+        ASOCKERR_SUCCESS) {
+        TryAgain(c);
+    }
+}
+
+void TunnelAnswered(void*, int length, AsyncSocket* socket, void* data) {
+    auto* const c = static_cast<Connection*>(data);
+    const std::optional<bool> open = IsTunnelOpen(c, length);
+    if (!open) {
+        return;
+    }
+    AsyncSocket_CancelRecvEx(socket, nullptr, nullptr, nullptr, true);
+    if (*open) {
+        NegotiateTLSLater(c);
+    } else {
+        TryAgain(c);
+    }
+}
+
+void OpenTunnelLater(Connection* c) {
+    if (!MakeTunnelRequest(c) ||
+        AsyncSocket_Send(c->socket, c->tunnelRequest.data(),
+                         static_cast<int>(c->tunnelRequest.size()), nullptr,
+                         nullptr) != ASOCKERR_SUCCESS ||
+        AsyncSocket_RecvPartial(c->socket, c->buffer, sizeof c->buffer, TunnelAnswered, c) !=
+            ASOCKERR_SUCCESS) {
+        TryAgain(c);
+    }
+}
+
+void Connected(AsyncSocket*, void* data) {
+    auto* const c = static_cast<Connection*>(data);
+    if (!c->target.isHTTPS) {
+        BecomeReady(c);
+    } else if (c->proxy.host.empty()) {
+        NegotiateTLSLater(c);
+    } else {
+        OpenTunnelLater(c);
+    }
+}
+
 void Reconnect(void* data) {
     auto* const c = static_cast<Connection*>(data);
     c->reconnectScheduled = false;
     if (c->socket == nullptr && !c->pending.empty()) {
-        if (Connect(c)) {
-            PostReceive(c);
-        }
-        if (c->socket == nullptr) {
+        c->connecting = OpenSocket(c, c->address, Connected);
+        if (!c->connecting) {
             Log("HTTPIO: Failed to reconnect!\n");
             Break(c, HTTP_IO);
         }
@@ -446,6 +561,8 @@ void Reconnect(void* data) {
     Serve(c);
     Dispatch(c);
 }
+
+// ---- Sending ------------------------------------------------------------------------------------
 
 bool SendLater(Connection* c) {
     while (MaySend(c)) {
@@ -513,6 +630,9 @@ bool SendNow(Connection* c) {
 void AnswerPending(Connection* c) {
     Unschedule(c, &c->reconnectScheduled, Reconnect);
     Unschedule(c, &c->timerArmed, TimedOut);
+    if (c->connecting) {
+        CloseSocket(c);  // and begin anew
+    }
     if (c->socket != nullptr) {
         AsyncSocket_CancelRecvEx(c->socket, nullptr, nullptr, nullptr, true);
         const AsyncSocketError error = AsyncSocket_Flush(c->socket, kSendTimeoutMs);
@@ -621,6 +741,13 @@ HttpError AskForBody(Connection* c, const std::string& url, HttpMethod method, v
                count, body);
 }
 
+void UseLock(Connection* c, MXUserRecLock* lock) {
+    if (lock != nullptr) {
+        MXUser_AddRefRecLock(lock);
+        c->lock = lock;
+    }
+}
+
 }  // namespace
 
 // ---- Calls --------------------------------------------------------------------------------------
@@ -653,12 +780,12 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
     c->numRetries = numRetries;
     c->timeoutMs = timeoutMs;
     c->trustedCAs = trustedCAs;
-    if (lock != nullptr) {
-        MXUser_AddRefRecLock(lock);
-        c->lock = lock;
-    }
+    UseLock(c, lock);
     const Entry entry(c);
-    for (int i = 0; i < numRetries; i++) {
+    // Whoever hasn't answered in all this time won't answer to the next try either.
+    const uint64_t endNs =
+        Hostinfo_MonotonicTimeNS() + static_cast<uint64_t>(timeoutMs) * 1'000'000;
+    for (int i = 0; i < numRetries && (i == 0 || Hostinfo_MonotonicTimeNS() < endNs); i++) {
         if (Connect(c)) {
             PostReceive(c);
         }
@@ -669,6 +796,20 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
     }
     Release(c);
     return HTTP_CONNECT;
+}
+
+HttpIOConnection* HttpIO_OpenAnother(HttpIOConnection* connection, MXUserRecLock* lock) {
+    auto* const c = new Connection;
+    UseLock(c, lock);
+    const Entry entry(connection);
+    c->target = connection->target;
+    c->proxy = connection->proxy;
+    c->numRetries = connection->numRetries;
+    c->timeoutMs = connection->timeoutMs;
+    c->trustedCAs = connection->trustedCAs;
+    c->address = connection->address;
+    c->http11 = connection->http11;
+    return c;
 }
 
 HttpError HttpIO_Close(HttpIOConnection* c) {

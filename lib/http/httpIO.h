@@ -16,7 +16,8 @@
 //
 // Threads: with a lock, every call takes it and every callback runs with it held; without one, the
 // connection is used on the thread of the poll loop, or by one thread at a time that no callback of
-// the poll loop can meet. Connecting blocks, in callbacks too, for up to `timeoutMs`.
+// the poll loop can meet. Opening blocks, for some `timeoutMs` when nobody answers; connections
+// that break are made again without holding up the poll loop.
 #pragma once
 
 #include <cstddef>
@@ -41,6 +42,9 @@ using HttpIODoneFn = void (*)(void* clientData, uint64_t bytes, HttpError result
 HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXUserRecLock* lock,
                       const std::optional<std::vector<std::string>>& trustedCAs,
                       HttpIOConnection** connection);
+// One more to the server of a connection, with everything as there but the lock. Doesn't block: it
+// is established for the first request.
+HttpIOConnection* HttpIO_OpenAnother(HttpIOConnection* connection, MXUserRecLock* lock);
 // Requests without an answer are dropped and don't call back.
 HttpError HttpIO_Close(HttpIOConnection* connection);
 

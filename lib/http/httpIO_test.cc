@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "lib/http/testing/httpTestServer.h"
+#include "lib/misc/descriptor.h"
 #include "lib/pollDefault/pollDefault.h"
 
 namespace {
@@ -215,6 +216,43 @@ TEST_F(HttpIO, GivesUpSilentServers) {
     Queue(0, buffer, 4);
     RunUntil(1);
     EXPECT_EQ(results_[0], (Result{4, HTTP_SUCCESS}));
+}
+
+// A server that has vanished from the network: nobody answers to a new connection.
+TEST_F(HttpIO, LostServersDontHoldUpThePollLoop) {
+    const Descriptor listener(socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    auto* const where = reinterpret_cast<sockaddr*>(&address);
+    ASSERT_EQ(bind(listener.Get(), where, length), 0);
+    ASSERT_EQ(listen(listener.Get(), 0), 0);
+    ASSERT_EQ(getsockname(listener.Get(), where, &length), 0);
+    const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/disk";
+    ASSERT_EQ(HttpIO_Open(url, 1, 10000, nullptr, {}, &connection_), HTTP_SUCCESS);
+    Descriptor accepted(accept(listener.Get(), nullptr, nullptr));
+    // The host drops whoever comes when this many wait already.
+    const Descriptor waiting(socket(AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ(connect(waiting.Get(), where, length), 0);
+
+    char byte;
+    ASSERT_EQ(HttpIO_Read(
+                  connection_, url, 0, &byte, 1,
+                  [](void* results, uint64_t bytes, HttpError error) {
+                      static_cast<std::vector<Result>*>(results)->push_back({bytes, error});
+                  },
+                  &results_),
+              HTTP_SUCCESS);
+    accepted.Reset();
+    int ticks = 0;
+    const PollCallbackFn tick = [](void* count) { ++*static_cast<int*>(count); };
+    ASSERT_EQ(
+        Poll_Callback(PollMaskMain, PollFlagPeriodic, tick, &ticks, PollRTime, 10000, nullptr),
+        PollSuccess);
+    while (ticks < 10) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
+    }
+    EXPECT_TRUE(results_.empty());
+    Poll_CallbackRemove(PollMaskMain, PollFlagPeriodic, tick, &ticks, PollRTime);
 }
 
 TEST_F(HttpIO, SpeaksTheServersVersion) {

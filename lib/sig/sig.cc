@@ -345,9 +345,8 @@ bool Sig_Init() {
     {
         BlockAllScope block;
         static constexpr int kDefault[] = {
-            SIGHUP,  SIGINT,  SIGQUIT, SIGILL,    SIGABRT, SIGBUS,    SIGFPE,
-            SIGUSR1, SIGSEGV, SIGUSR2, SIGALRM,   SIGTERM, SIGSTKFLT, SIGTSTP,
-            SIGURG,  SIGXCPU, SIGXFSZ, SIGVTALRM, SIGIO,
+            SIGHUP,  SIGINT,  SIGQUIT, SIGILL,    SIGABRT, SIGBUS, SIGFPE,  SIGUSR1,   SIGSEGV,
+            SIGUSR2, SIGALRM, SIGTERM, SIGSTKFLT, SIGTSTP, SIGURG, SIGXCPU, SIGVTALRM, SIGIO,
         };
         static constexpr Action kDefaultAction = {.kind = SigDefault};
         static constexpr Action kNoAction = {.kind = SigNone};
@@ -371,7 +370,8 @@ bool Sig_Init() {
             take(signal, kDefaultAction);
         }
         take(SIGCHLD, kNoAction);
-        for (int signal : {SIGPIPE, SIGTTIN, SIGTTOU}) {
+        // Who writes to a gone peer, or past the limit for files, hears of it from the call.
+        for (int signal : {SIGPIPE, SIGXFSZ, SIGTTIN, SIGTTOU}) {
             struct sigaction ignore = {};
             ignore.sa_handler = SIG_IGN;
             SetAction(signal, ignore, nullptr);

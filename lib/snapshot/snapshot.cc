@@ -210,7 +210,7 @@ SnapshotError Delete(SnapshotSession* session, std::span<const int32_t> uids,
 // snapshots.
 bool SurvivesRevert(std::string_view key) {
     return key.starts_with("snapshot.") || key.starts_with("rollingTier") ||
-           (Snapshot_GetConfigKeySection(key) == SNAPSHOT_SECTION_ENCRYPTED &&
+           (Snapshot_GetConfigKeySection(key) == CfgSection::Encrypted &&
             !key.starts_with("guestinfo."));
 }
 
@@ -265,7 +265,7 @@ SnapshotError MakeRevertedConfig(const SnapshotSession& session, const SnapshotS
         [&](const std::string& name, const std::string& text, int) {
             if (!SurvivesRevert(name)) {
                 Dictionary_Set(config->get(), DictionaryValue::Text(text.c_str()),
-                               Snapshot_GetConfigKeySection(name) == SNAPSHOT_SECTION_PLAIN
+                               Snapshot_GetConfigKeySection(name) == CfgSection::Plain
                                    ? CfgSection::Plain
                                    : CfgSection::Current,
                                name);

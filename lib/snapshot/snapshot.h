@@ -184,9 +184,4 @@ std::optional<std::string> Snapshot_MakeChildDiskName(const std::string& diskPat
                                                       bool notWithParent);
 
 // Where an encrypted machine keeps a setting, by how its name begins.
-enum SnapshotConfigSection : uint32_t {
-    SNAPSHOT_SECTION_ANY = 0,
-    SNAPSHOT_SECTION_PLAIN = 0x1000,
-    SNAPSHOT_SECTION_ENCRYPTED = 0x2000,
-};
-SnapshotConfigSection Snapshot_GetConfigKeySection(std::string_view key);
+CfgSection Snapshot_GetConfigKeySection(std::string_view key);

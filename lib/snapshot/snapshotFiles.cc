@@ -303,7 +303,7 @@ SnapshotError Snapshot_GetFilesForSnapshot(const SnapshotMachine& machine, int32
     return {};
 }
 
-SnapshotConfigSection Snapshot_GetConfigKeySection(std::string_view key) {
+CfgSection Snapshot_GetConfigKeySection(std::string_view key) {
     constexpr std::string_view kPlain[] = {"displayName", "policy.vm.sourcevmid"};
     constexpr std::string_view kEncrypted[] = {
         "ancestorDataFileKeys", "cryptoState",         "dataFileKey",
@@ -311,7 +311,7 @@ SnapshotConfigSection Snapshot_GetConfigKeySection(std::string_view key) {
         "guestinfo.",
     };
     const auto begins = [key](std::string_view start) { return key.starts_with(start); };
-    return std::ranges::any_of(kPlain, begins)       ? SNAPSHOT_SECTION_PLAIN
-           : std::ranges::any_of(kEncrypted, begins) ? SNAPSHOT_SECTION_ENCRYPTED
-                                                     : SNAPSHOT_SECTION_ANY;
+    return std::ranges::any_of(kPlain, begins)       ? CfgSection::Plain
+           : std::ranges::any_of(kEncrypted, begins) ? CfgSection::Encrypted
+                                                     : CfgSection::Current;
 }

@@ -14,6 +14,8 @@ std::vector<std::function<void()>> deferred;
 int ungrabs = 0;
 int drags = 0;
 bool isObscured = false;
+constexpr uint32_t kNotShown = SWB_MAX_WINDOWS;
+uint32_t shownIn = kNotShown;  // the window that shows the pointer
 
 // A window of 400x300 at (100, 100) of the host's desktop shows a screen of twice the size.
 class MKSCursorPositionTest : public ScreenTest {
@@ -132,8 +134,31 @@ TEST_F(MKSCursorPositionTest, PositionsBecomeThoseOfAScreen) {
     EXPECT_NE(MKSCursorPosition_GetWindowPoint()->point, (miPoint{200, 150}));
 }
 
+// Where the host's own pointer doesn't show the guest's.
+TEST_F(MKSCursorPositionTest, ChangedWindowsShowThePointerAgain) {
+    Begin();
+    MKSHostCursor_PowerOn();
+    const auto change = [](int32_t width) {
+        const MKSLockScope lock;
+        SWBWindowDef window = *SWBWindow_GetInfo(0);
+        window.destRect.x2 = width;
+        SWBWindow_Define(window);
+        for (const auto& work : std::exchange(deferred, {})) {
+            work();
+        }
+        return std::exchange(shownIn, kNotShown);
+    };
+    EXPECT_EQ(change(300), SWB_NO_WINDOW);  // in all
+    ASSERT_TRUE(MKSCursorPosition_SetGrabWindow(0, {10, 10}, MKSGrabByMotion::No));
+    EXPECT_EQ(change(200), 0u);
+    EXPECT_EQ(change(100), 0u);
+}
+
 }  // namespace
 
+void SWBWinComp_SetShowCursor(bool isShown, uint32_t windowId) {
+    shownIn = isShown ? windowId : shownIn;
+}
 bool MKSInput_Defer(std::function<void()> work) {
     deferred.push_back(std::move(work));
     return true;

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "lib/lock/userLock.h"
 #include "mks/input/mksCursorPosition.h"
@@ -125,8 +126,9 @@ void Update() {
     if (wasSet && !host.isSet) {
         MKSX_DefineCursor(nullptr);
     }
-    host.isDirty = false;
-    if (const SoftwareCursor wanted = GetSoftwareCursor(); wanted != host.published) {
+    // A window that has changed is drawn anew, and doesn't know.
+    const SoftwareCursor wanted = GetSoftwareCursor();
+    if (std::exchange(host.isDirty, false) || wanted != host.published) {
         host.published = wanted;
         SWBWinComp_SetShowCursor(wanted.isShown, wanted.windowId);
         MKSFrame_Request();

@@ -491,8 +491,10 @@ TEST_F(Input, LightsAreRationed) {
 
 TEST_F(Input, ClipboardGoesFourBytesAtATime) {
     EXPECT_EQ(MKS_BackdoorGetSelLength(), kMKSNoSelection);
+    MKSRole_HostTextArrived("an older one");
     MKSRole_HostTextArrived("Hello");
     EXPECT_EQ(MKS_BackdoorGetSelLength(), 5u);
+    MKSRole_HostTextArrived("too late");
     EXPECT_EQ(MKS_BackdoorGetNextPiece(), 0x6C6C6548u);
     EXPECT_EQ(MKS_BackdoorGetNextPiece(), 0x6Fu);
     EXPECT_EQ(MKS_BackdoorGetNextPiece(), 0u);

@@ -107,6 +107,7 @@ enum class Selection {
 Selection selectionState = Selection::Idle;
 std::string selection;
 size_t selectionPosition = 0;
+bool isSelectionRead = false;  // the guest has asked for the length, and takes the rest now
 
 void PublishSelection() {
     if (SWBWindow_GetCount() != 0) {
@@ -119,6 +120,7 @@ void SetSelection(Selection state, std::string_view text) {
     selectionState = state;
     selection = text.substr(0, kMaxSelection);
     selectionPosition = 0;
+    isSelectionRead = false;
 }
 
 // ---- The module --------------------------------------------------------------------------------
@@ -171,6 +173,7 @@ uint32_t MKS_BackdoorGetSelLength() {
         return kMKSNoSelection;
     }
     selectionPosition = 0;
+    isSelectionRead = true;
     return static_cast<uint32_t>(selection.size());
 }
 
@@ -183,6 +186,7 @@ uint32_t MKS_BackdoorGetNextPiece() {
         selection.copy(reinterpret_cast<char*>(&piece), sizeof piece, selectionPosition);
     if (selectionPosition == selection.size()) {
         selectionState = Selection::Idle;
+        isSelectionRead = false;
     }
     return piece;
 }
@@ -213,13 +217,15 @@ void MKS_BackdoorSetNextPiece(uint32_t piece) {
 }
 
 void MKSRole_HostTextArrived(std::string_view text) {
-    if (selectionState == Selection::Idle || selectionState == Selection::Requested) {
+    // A later text takes the place of one that nobody has fetched.
+    if (selectionState != Selection::FromGuest && !isSelectionRead) {
         SetSelection(text.empty() ? Selection::Idle : Selection::ForGuest, text);
     }
 }
 
 void MKS_RequestHostSelection() {
     selectionState = Selection::Requested;
+    isSelectionRead = false;
     MKSX_RequestSelection();
 }
 

@@ -39,7 +39,8 @@ uint32_t MKS_BackdoorGetNextPiece();
 void MKS_BackdoorSetSelLength(uint32_t length);
 void MKS_BackdoorSetNextPiece(uint32_t piece);
 
-// The host's text has arrived, for the guest to take; ignored while the guest sends its own.
+// The host's text has arrived, for the guest to take; ignored while the guest sends its own, or
+// takes another one.
 void MKSRole_HostTextArrived(std::string_view text);
 // A grab has begun: the host's text is asked for when the guest wants it.
 void MKS_RequestHostSelection();

@@ -1,13 +1,20 @@
 #include "mks/x11/mksXlib.h"
 
+#include <X11/Xlibint.h>
 #include <dlfcn.h>
 #include <csetjmp>
 
+#undef min
+#undef max
+
 #include <algorithm>
+#include <cstdlib>
+#include <memory>
 #include <vector>
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/panic/panic.h"
 #include "mks/main/mksLocks.h"
 #include "mks/x11/mksX.h"
 #include "mks/x11/mksXInt.h"
@@ -35,19 +42,38 @@ struct Libraries {
 };
 Libraries libraries;
 
-std::vector<Display*> lostDisplays;
+using Buffer = std::unique_ptr<char, decltype(&free)>;
+struct LostDisplay {
+    Display* display;
+    Buffer buffer;  // with its last requests, which the library may still refer to
+};
+std::vector<LostDisplay> lostDisplays;
 bool isCheckingEvents = false;
 
 // Where to go on when the server leaves while a display is being opened on this thread. The library
 // would end the process then, since the display has no exit handler yet.
 thread_local jmp_buf* openingFailed = nullptr;
 
+// The call that has noticed the loss goes on, in the library or in a driver, and writes further
+// requests. With a full buffer, or one that a driver has taken over, it would get null to write to.
+// So there is a new one, which nothing is sent from, for the rest of that call and a few by which
+// drivers clean up.
+Buffer ReplaceBuffer(Display* display) {
+    constexpr size_t kSize = 1 << 20;
+    auto* const buffer = static_cast<char*>(malloc(kSize));  // the library frees it
+    VERIFY(buffer != nullptr);
+    Buffer old(display->buffer, free);
+    display->buffer = display->bufptr = buffer;
+    display->bufmax = buffer + kSize;
+    return old;
+}
+
 int OnDisplayLost(Display* display) {
     if (openingFailed != nullptr) {
         longjmp(*openingFailed, 1);
     }
     Warning("XINFO IO fatal error.\n");
-    lostDisplays.push_back(display);
+    lostDisplays.push_back({display, ReplaceBuffer(display)});
     MKSX_DisplayLost(display);
     return 0;
 }
@@ -141,7 +167,7 @@ bool MKSXlib_CanGetNamedIndicator() { return libraries.canGetNamedIndicator; }
 
 bool MKSXlib_IsDisplayLost(Display* display) {
     const RecLockScope lock(mksLocks.mksXlibLock);
-    return std::find(lostDisplays.begin(), lostDisplays.end(), display) != lostDisplays.end();
+    return std::ranges::find(lostDisplays, display, &LostDisplay::display) != lostDisplays.end();
 }
 
 Display* MKSXlib_XOpenDisplay(const char* name) {
@@ -167,7 +193,7 @@ Display* MKSXlib_XOpenDisplay(const char* name) {
 void MKSXlib_XCloseDisplay(Display* display) {
     const MKSXlibScope lock;
     libraries.closeDisplay(display);
-    std::erase(lostDisplays, display);
+    std::erase_if(lostDisplays, [=](const LostDisplay& lost) { return lost.display == display; });
 }
 
 void MKSXlib_XDestroyImage(XImage* image) {

@@ -52,6 +52,7 @@ struct Mouse {
     bool isConfined = false;
     uint32_t windowId = SWB_NO_WINDOW;  // that is grabbed for
     miBox inner = {};                 // of it, where movement needs no warp; on the host's desktop
+    miBox shown = {};                 // the window's size when that was found out
     std::optional<Warp> warp;         // on its way
     std::optional<miPoint> position;  // the last one; none right after the grab
     std::optional<Acceleration> acceleration;  // the host's, while it is off
@@ -155,6 +156,7 @@ bool UseAbsoluteMode(bool absolute) {
             SwitchAccelerationOff();
         }
         mouse.position.reset();
+        mouse.inner = {};  // the window may have moved
     } else {
         MKSX_SetHostCursor(GetGrabCursor());
     }
@@ -227,10 +229,14 @@ void StartWarp(miPoint target) {
 }
 
 void KeepOffEdges(miPoint position) {
-    if (mouse.warp || Rect_ContainsPoint(mouse.inner, position)) {
+    // The user interface gives the window another size when the guest changes its own.
+    const SWBWindow* const window = SWBWindow_Get(mouse.windowId);
+    const miBox shown = window != nullptr ? SWBWindow_GetHostRect(*window) : miBox{};
+    if (mouse.warp || (shown == mouse.shown && Rect_ContainsPoint(mouse.inner, position))) {
         return;
     }
-    mouse.inner = GetInnerRect();  // the window may have moved
+    mouse.shown = shown;
+    mouse.inner = GetInnerRect();
     if (!Rect_IsEmpty(mouse.inner) && !Rect_ContainsPoint(mouse.inner, position)) {
         StartWarp({mouse.inner.x1 + Rect_Width(mouse.inner) / 2,
                    mouse.inner.y1 + Rect_Height(mouse.inner) / 2});

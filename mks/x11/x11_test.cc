@@ -1,5 +1,6 @@
 // The host's windows and input on real X servers. Programs of the X distribution stand for the
 // user, and for other clients.
+#include <dlfcn.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 
@@ -242,6 +243,39 @@ TEST_F(X11Test, TheMachineOutlivesItsServer) {
     EXPECT_EQ(ShownPixel(1, 1), kBlue);
 }
 
+// As GL drivers do, whose requests bypass the library.
+bool TakeConnectionFromLibrary(Display* display) {
+    void* const bridge = dlopen("libX11-xcb.so.1", RTLD_NOW);
+    void* const xcb = dlopen("libxcb.so.1", RTLD_NOW);
+    if (bridge == nullptr || xcb == nullptr) {
+        return false;
+    }
+    const auto getConnection =
+        reinterpret_cast<void* (*)(Display*)>(dlsym(bridge, "XGetXCBConnection"));
+    const auto sendNoOp = reinterpret_cast<unsigned (*)(void*)>(dlsym(xcb, "xcb_no_operation"));
+    sendNoOp(getConnection(display));
+    return true;
+}
+
+TEST_F(X11Test, ACallOutlivesAServerThatGoesMeanwhile) {
+    START_OR_SKIP("640x480x24");
+    if (!TakeConnectionFromLibrary(ui_)) {
+        GTEST_SKIP() << "libX11-xcb isn't installed";
+    }
+    server_->Kill();
+    MKSXlib_XMoveResizeWindow(ui_, uiWindow_, 0, 0, 10, 10);
+    EXPECT_TRUE(MKSXlib_IsDisplayLost(ui_));
+}
+
+TEST_F(X11Test, AServerMayGoWhileTheMachineConnects) {
+    START_OR_SKIP("640x480x24");
+    ASSERT_TRUE(XConnection_ReferenceDisplay());
+    server_->Kill();
+    MKSXlib_XSync(XConnection_GetDisplay(), kXFalse);
+    EXPECT_FALSE(XInfo_Init());
+    XConnection_UnreferenceDisplay();
+}
+
 TEST_F(X11Test, TwoNamesOfOneServerShareAConnection) {
     START_OR_SKIP("640x480x24");
     ASSERT_TRUE(XConnection_ReferenceDisplay());
@@ -334,6 +368,13 @@ TEST_F(X11Test, AGrabbedPointerIsTheGuests) {
         Run("xdotool mousemove_relative 30 0");
     }
     EXPECT_EQ(sum(&MKSMouseReport::x), 360);
+    DefineWindow(100, 50);  // the guest has changed its screen
+    Run("xdotool mousemove_relative 1 0");
+    reports.clear();
+    for (int i = 0; i < 12; i++) {
+        Run("xdotool mousemove_relative 20 0");
+    }
+    EXPECT_EQ(sum(&MKSMouseReport::x), 240);
     x11MouseBackendOps.ungrab(false);
     isGrabbed = false;
 
@@ -356,15 +397,18 @@ TEST_F(X11Test, TextGoesBothWays) {
     MakeScreen(0, {0, 0}, 64, 48, kBlue);
     DefineWindow(64, 48);
 
-    const auto fromHost = [&](const std::string& make, const char* selection) {
+    const auto fromHost = [&](const std::string& make, const char* selection, int patience = 2000) {
         hostText = "nothing";
         Run(make + " | xclip -i -selection " + selection);
         MKSX_RequestSelection();
-        Run("sleep 0.3");
+        for (int i = 0; i < patience && hostText == "nothing"; i++) {
+            HandleEvents();
+            usleep(5000);
+        }
         return hostText;
     };
     EXPECT_EQ(fromHost("printf 'h\xC3\xBC'", "primary"), "h\xC3\xBC");
-    EXPECT_EQ(fromHost("printf 'copy\\nfile:/tmp/a'", "primary"), "nothing");
+    EXPECT_EQ(fromHost("printf 'copy\\nfile:/tmp/a'", "primary", 60), "nothing");
     EXPECT_EQ(fromHost("printf 'copy\\nthis'", "primary"), "copy\nthis");
     // More than the server takes at once, and than the guest does.
     EXPECT_THAT(fromHost("head -c 1000000 /dev/zero | tr '\\0' x", "primary"), SizeIs(65'435));

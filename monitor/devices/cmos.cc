@@ -9,6 +9,7 @@
 #include <atomic>
 #include <utility>
 
+#include "devices/chipset/piix4Shared.h"
 #include "devices/legacy/cmosShared.h"
 #include "devices/legacy/hpetShared.h"
 #include "monitor/devices/halves.h"
@@ -119,10 +120,15 @@ void Expire(MonitorVCPU*) {
     Update();
 }
 
-void RaiseAlarm(MonitorVCPU*, std::string_view, const ChannelMsg&) {
-    const MXRecLockScope lock(SharedArea_FromRef<MXRecLock>(cmos->lock));
-    cmos->ram[CMOS_C] |= CMOS_ALARM;
-    Update();
+// Guests whose HPET has the line take the alarm as an event of the power management.
+void RaiseAlarm(MonitorVCPU* vcpu, std::string_view, const ChannelMsg&) {
+    {
+        const MXRecLockScope lock(SharedArea_FromRef<MXRecLock>(cmos->lock));
+        cmos->ram[CMOS_C] |= CMOS_ALARM;
+        Update();
+    }
+    Monitor_NewArguments<PIIX4PMRequest>(vcpu)->kind = PIIX4PM_RTC_ALARM;
+    Monitor_Call(vcpu, USERCALL_POWER_MANAGEMENT);
 }
 MONITOR_CHANNEL_HANDLER(kCMOSAlarmChannel, RaiseAlarm);
 

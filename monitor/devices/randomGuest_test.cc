@@ -1,5 +1,7 @@
 // No value that a guest writes, at any register and in any order, ends the process or reaches
-// memory outside the guest's: two processors make random accesses to whatever the machine has.
+// memory outside the guest's: two processors make random accesses to whatever the machine has. Nor
+// do they keep the machine from being suspended and resumed, and no damage to the saved state does
+// more than that it is refused.
 //
 // A device joins by being configured in kDevices. Its ports and windows are found in the machine's
 // own tables. The test says most in the address sanitizer's build; QEV_RANDOM_SEED and
@@ -24,9 +26,11 @@
 #include "lib/lock/userLock.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/calls/chipset.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/vm.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/memory/physMemInt.h"
@@ -123,6 +127,8 @@ ethernet5.present = "TRUE"
 ethernet5.virtualDev = "zorud"
 ethernet5.startConnected = "FALSE"
 svga.present = "TRUE"
+svga.autodetect = "FALSE"
+svga.vramSize = "4194304"
 vmci0.present = "TRUE"
 )";
 
@@ -151,6 +157,22 @@ bool CreateRDMA(const std::string&, int number, Device** device) {
     static RDMAHost host;
     return ZORUD_Create(number, &host, device);
 }
+
+void PowerOff() {
+    theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
+    QEV_WakeMainLoop();
+}
+void Suspend() {
+    Poll_CallbackRTime(
+        [](void*) {
+            Checkpoint_Suspend(
+                0, [](void*, int) { PowerOff(); }, nullptr);
+        },
+        nullptr, 0, false, nullptr);
+}
+// What the next process does when its guest has made its accesses, and when it ends in any case.
+void (*end)() = PowerOff;
+int64_t longestUs = 0;  // 0: it only ends so
 
 constexpr int kVCPUs = 2;
 constexpr uint32_t kAccessesBetweenSetUps = 3000;
@@ -181,6 +203,9 @@ class RandomDirector : public Director {
 
     Step Next(int vcpu) override {
         Step step = {DIRECTED_NOTHING};
+        if (functions_.empty() && setUp_.empty()) {  // the guest has been resumed
+            SetUpMachine();
+        }
         if (!setUp_.empty() && vcpu == 0) {
             step = std::move(setUp_.front());
             setUp_.pop_front();
@@ -188,8 +213,7 @@ class RandomDirector : public Director {
             step = RandomStep();
             if (--left_ == 0) {
                 Log("Director: done\n");
-                theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
-                QEV_WakeMainLoop();
+                end();
             } else if (left_ % kAccessesBetweenSetUps == 0) {
                 SetUpMachine();
             }
@@ -247,6 +271,7 @@ class RandomDirector : public Director {
         }
         setUp_.push_back({.operation = DIRECTED_NOTHING, .then = [=, this](uint32_t) {
                               FindFunctions(numBuses);
+                              crowding_ = Below(3) == 0 ? 2 : 1000;
                               nextPort_ = 0x2000;
                               nextAddress_ = 0x80000000;
                               for (const uint32_t bdf : functions_) {
@@ -269,7 +294,10 @@ class RandomDirector : public Director {
         ReadConfig(bdf, offset, [=, this](uint32_t bar) {
             const bool isPort = (bar & kPCIBarIO) != 0;
             const bool isWide = !isPort && (bar & kPCIBarMemory64) != 0;
-            const uint32_t place = isPort ? nextPort_ += 0x100 : nextAddress_ += 0x800000;
+            // Some guests put several devices into one place, and move them there and away.
+            const bool moves = Below(crowding_) == 0;
+            const uint32_t place =
+                isPort ? nextPort_ += moves ? 0 : 0x100 : nextAddress_ += moves ? 0 : 0x800000;
             WriteConfig(bdf, offset, place);
             if (bdf == kSVGA && offset == PCI_REG_BAR0) {
                 svgaPorts_ = place;
@@ -468,6 +496,7 @@ class RandomDirector : public Director {
     std::deque<Step> setUp_;  // for the first processor; the others wait meanwhile
     uint32_t nextPort_ = 0;
     uint32_t nextAddress_ = 0;
+    uint32_t crowding_ = 1;   // one of so many windows lies over the one before it
     uint32_t svgaPorts_ = 0;  // 0 without the adapter
     uint32_t svgaFifo_ = 0;
 
@@ -481,36 +510,50 @@ bool AddDirector() {
     static RandomDirector director;
     DirectedGuest_Attach(&director);
     alarm(280);  // a deadlock ends the process, too
+    if (longestUs != 0) {
+        Poll_CallbackRTime([](void*) { PowerOff(); }, nullptr, longestUs, false, nullptr);
+    }
     return true;
 }
 
 class RandomGuest : public WholeMachineTest {
   protected:
-    void RunWith(const std::string& devices) {
-        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
-        std::ofstream(directory_.Path("test.qev"), std::ios::app) << devices;
-        Run(directory_.Path("test.qev"));
+    void Configure(const std::string& devices) {
+        WholeMachine_WriteConfig(ConfigPath(), "test.rom", kVCPUs);
+        std::ofstream(ConfigPath(), std::ios::app) << devices;
+    }
+    void ConfigureAll() {
+        WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
+        std::ofstream(directory_.Path("disc.iso")) << std::string(1 << 20, 'c');
+        std::ofstream(directory_.Path("floppy.img")) << std::string(720 << 10, 'f');
+        const std::filesystem::path tool =
+            std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
+        for (const char* disk :
+             {"disk.vuvu", "ide.vuvu", "nvme.vuvu", "pvscsi.vuvu", "scsi.vuvu"}) {
+            ASSERT_EQ(system((tool.string() + " " + directory_.Path(disk) + " 8").c_str()), 0);
+        }
+        Configure(kDevices);
+    }
+    void RunToTheEnd() {
+        std::filesystem::remove(path_);
+        Run(ConfigPath());
         EXPECT_THAT(LinesWith("Director: "), testing::ElementsAre("done"));
         if (HasFailure()) {
-            const std::vector<std::string> lines = Lines();
-            for (const std::string& line :
-                 std::span(lines).last(std::min<size_t>(lines.size(), 600))) {
-                puts(line.c_str());
-            }
+            PrintLog();
         }
     }
+    void PrintLog() const {
+        const std::vector<std::string> lines = Lines();
+        for (const std::string& line : std::span(lines).last(std::min<size_t>(lines.size(), 600))) {
+            puts(line.c_str());
+        }
+    }
+    std::string ConfigPath() const { return directory_.Path("test.qev"); }
 };
 
 TEST_P(RandomGuest, CantEndTheProcess) {
-    WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
-    std::ofstream(directory_.Path("disc.iso")) << std::string(1 << 20, 'c');
-    std::ofstream(directory_.Path("floppy.img")) << std::string(720 << 10, 'f');
-    const std::filesystem::path tool =
-        std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
-    for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu", "pvscsi.vuvu", "scsi.vuvu"}) {
-        ASSERT_EQ(system((tool.string() + " " + directory_.Path(disk) + " 8").c_str()), 0);
-    }
-    RunWith(kDevices);
+    ConfigureAll();
+    RunToTheEnd();
 }
 
 TEST_P(RandomGuest, CantEndTheProcessWithEFI) {
@@ -519,7 +562,66 @@ TEST_P(RandomGuest, CantEndTheProcessWithEFI) {
     std::ofstream(directory_.Path("test.rom"), std::ios::binary)
         << std::string(kROMSize - image.size(), '\xFF') << image;
     wholeMachineLibDir = std::filesystem::path(QEV_BINARY).parent_path().parent_path();
-    RunWith(kEFIDevices);
+    Configure(kEFIDevices);
+    RunToTheEnd();
+}
+
+// Overwrites a number somewhere in one of a state's groups (lib/checkpointdumper/dumper.h), most of
+// which consist of small items.
+void Damage(std::string* state, std::mt19937* random) {
+    constexpr size_t kTable = 20;
+    constexpr size_t kEntry = 80;
+    constexpr size_t kOffset = 64;
+    constexpr size_t kUsualSize = 4096;
+    const auto number = [&](size_t offset) {
+        uint32_t value;
+        memcpy(&value, state->data() + offset, sizeof value);
+        return value;
+    };
+    const uint32_t numGroups = number(8);
+    const size_t entry = kTable + (*random)() % numGroups * kEntry;
+    const size_t size = std::min<size_t>(number(entry + kOffset + 8), kUsualSize);
+    const uint32_t value = (*random)() % 2 == 0 ? UINT32_MAX : static_cast<uint32_t>((*random)());
+    memcpy(state->data() + number(entry + kOffset) + (*random)() % size, &value,
+           1 + (*random)() % sizeof value);
+}
+
+TEST_P(RandomGuest, ComesBackFromItsSavedState) {
+    ConfigureAll();
+    end = Suspend;
+    RunToTheEnd();
+    std::map<std::string, std::string> saved;  // by path
+    for (const auto& entry : std::filesystem::directory_iterator(directory_.Path())) {
+        const std::string extension = entry.path().extension();
+        if (extension == ".vmss" || extension == ".vmem" || extension == ".qev") {
+            std::ifstream file(entry.path());
+            saved[entry.path()] = (std::stringstream() << file.rdbuf()).str();
+        }
+    }
+    ASSERT_EQ(saved.size(), 3u);
+    end = PowerOff;
+    RunToTheEnd();
+
+    longestUs = 500'000;  // damaged guests may have lost their way
+    std::mt19937 random{FromEnvironment("QEV_RANDOM_SEED", 1)};
+    for (uint32_t left = FromEnvironment("QEV_RANDOM_STATES", 8); left != 0; left--) {
+        for (const auto& [path, text] : saved) {
+            std::string state = text;
+            if (path.ends_with(".vmss")) {
+                Damage(&state, &random);
+            }
+            std::ofstream(path) << state;
+        }
+        std::filesystem::remove(path_);
+        const int status = TestProcess_Run(directory_.Path("stderr"), [&] {
+            StartFile();
+            WholeMachine_Run(ConfigPath());
+        });
+        EXPECT_THAT(status, testing::AnyOf(0, 1)) << "with " << left << " left";  // 1: refused
+        if (HasFailure()) {
+            return PrintLog();
+        }
+    }
 }
 INSTANTIATE_TEST_SUITE_P(, RandomGuest, testing::Bool(), WholeMachineTest::NameOf);
 

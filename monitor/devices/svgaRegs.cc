@@ -369,7 +369,7 @@ void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
         case SVGA_REG_GUEST_DRIVER_VERSION3:
             return svga->Set(named, value);
         case SVGA_REG_BLANK_SCREEN_TARGETS:
-            svga->Set(named, value != 0);
+            svga->Set(named, value != 0);  // saved states hold nothing but 0 and 1
             return SVGAThread_PostRequest(svga, SVGA_REQUEST_RENDERER);
         case SVGA_REG_GMR_DESCRIPTOR:
             svga->Set(named, value);

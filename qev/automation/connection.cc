@@ -171,7 +171,9 @@ void VMAutomationCloseConnection(VMAutomationConnectionPtr connection, VMAutomat
     }
     VMAutomation_AbortHotPlugBatch(connection);
     VMAutomationDiscardActiveCommands(connection, end);
-    const bool moves = end == VMAutomationEnd::HandedOver && !connection->isSSL;
+    // Whoever still owes the daemon's token would be served by the new process without it.
+    const bool moves =
+        end == VMAutomationEnd::HandedOver && !connection->isSSL && connection->token.empty();
     if (moves) {
         VMAutomationTransferConnection(connection);
     }

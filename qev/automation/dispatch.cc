@@ -25,17 +25,19 @@ const VMAutomationHandler* Find(int32_t command) {
 bool MachineRuns() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
 
 JolError Run(const VMAutomationHandler* handler, VMAutomationCommand* command) {
-    if (handler == nullptr) {
-        if ((command->request.common.flags & JOL_MSG_GUEST_COMMAND) != 0) {
-            return VMAutomation_ForwardWithLogin(command);
-        }
+    const bool isForGuest = (command->request.common.flags & JOL_MSG_GUEST_COMMAND) != 0;
+    if (handler == nullptr && !isForGuest) {
         Log("VMAutomation: Received unrecognized command.\n");
         return JOL_E_UNRECOGNIZED_COMMAND;
     }
     JolCursor body;
-    const JolError error = JolMsg_ParseRequest(command->message, handler->fixedSize, &body);
+    const size_t fixedSize = handler == nullptr ? kJolHeaderSize : handler->fixedSize;
+    const JolError error = JolMsg_ParseRequest(command->message, fixedSize, &body);
     if (error != JOL_OK) {
         return error;
+    }
+    if (handler == nullptr) {
+        return VMAutomation_ForwardWithLogin(command);
     }
     if (handler->needs == VMAutomationNeeds::Machine && !MachineRuns()) {
         return JOL_E_VM_NOT_RUNNING;

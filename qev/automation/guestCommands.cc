@@ -59,11 +59,13 @@ struct Disguise {
 };
 
 // The user's process trusts the service's check of the password, and gets the name alone.
-JolError VMAutomationRemovePassword(const SecretBytes& credential, SecretBytes* nameOnly) {
+JolError VMAutomationRemovePassword(uint32_t type, const SecretBytes& credential,
+                                    SecretBytes* nameOnly) {
+    constexpr uint32_t kNameAndPassword = 1;
     constexpr size_t kLengths = 8;
     SecretText name;
     SecretText password;
-    if (credential.size() <= kLengths ||
+    if (type != kNameAndPassword || credential.size() <= kLengths ||
         !JolMsg_DecodeNamePassword(
             Secret_AsText(
                 std::span(credential).subspan(kLengths, credential.size() - kLengths - 1)),
@@ -116,7 +118,8 @@ JolError Disguised(VMAutomationCommand* command, std::string* application, Disgu
     }
     *application = kUser;
     disguise->credentialType = kCheckedUser;
-    return VMAutomationRemovePassword(command->guestCredential, &disguise->credential);
+    return VMAutomationRemovePassword(command->request.credentialType, command->guestCredential,
+                                      &disguise->credential);
 }
 
 void OnAnswer(void* data, const GuestRpcAnswer& answer);
@@ -166,10 +169,15 @@ Failure VMAutomationTranslateGuestRpcError(const VMAutomationCommand& command,
         Log("Tools failed to recognize guest command op code=%d.\n", command.request.command);
         *error = JOL_E_UNRECOGNIZED_COMMAND_IN_GUEST;
     } else if ((answer.flags & GUESTRPC_POWER_OFF) != 0) {
+        Log("A guest cmd is not sent and VM is powering off; giving up, op=%d.\n",
+            command.request.command);
         *error = JOL_E_VM_NOT_RUNNING;
     } else if ((answer.flags & GUESTRPC_CHECKPOINT) != 0) {
         return Failure::Hold;
     } else if ((answer.flags & GUESTRPC_CHANNEL_CLOSED) != 0) {
+        Log("A guest cmd cannot be sent because the connection to the guest was closed; giving up, "
+            "op=%d.\n",
+            command.request.command);
         *error = JOL_E_TOOLS_NOT_RUNNING;
     } else if ((answer.flags & GUESTRPC_NOT_SENT) != 0) {
         return Failure::SendAgain;
@@ -184,6 +192,9 @@ Failure VMAutomationTranslateGuestRpcError(const VMAutomationCommand& command,
 JolError Resend(VMAutomationCommand* command) {
     const int32_t most = ConfigDB_GetInt32(5, "vmAutomation.maxGuestRpcRetries");
     if (command->guest.id.empty() || command->guest.resends >= most) {
+        Log("A guest command is not sent, because max number of retries reached, giving up, "
+            "op=%d.\n",
+            command->request.command);
         return JOL_E_OBJECT_IS_BUSY;
     }
     command->guest.resends++;

@@ -5,7 +5,9 @@
 
 #include "lib/mirraneMsg/jolCredential.h"
 #include "qev/calls/guestRpc.h"
+#include "qev/calls/vmdb.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using namespace std::string_literals;
 using testing::ElementsAre;
@@ -34,6 +36,7 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& application, std::stri
     sent.push_back({application, std::string(message), done, data});
     return sent.size();
 }
+unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
 void VMAutomation_AnswerZorad(const VMAutomationCommand&, JolError error,
                               std::span<const uint8_t> body) {
     answers.push_back(std::to_string(error) + " " + std::string(body.begin(), body.end()));
@@ -183,6 +186,23 @@ TEST_F(GuestCommands, ProgramsReportTheirEnd) {
     Request(JOL_COMMAND_RUN_PROGRAM);
     Answer(GUESTRPC_ANSWERED, "0 0 99");
     VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
+    EXPECT_THAT(TakeAnswers(), ElementsAre("3016 "));
+}
+
+// A guest that starts anew has forgotten its programs, whoever has restarted it.
+TEST_F(GuestCommands, ProgramsEndWithTheGuest) {
+    ASSERT_TRUE(PowerOnModule("VMAutomationEarly"));
+    Request(JOL_COMMAND_RUN_PROGRAM);
+    Answer(GUESTRPC_ANSWERED, "0 0 99");
+    Device* const device = Device_Lookup("VMAutomation");
+    device->ops->reset(device);
+    RunTimers();
+    EXPECT_THAT(TakeAnswers(), ElementsAre("3016 "));
+
+    Request(JOL_COMMAND_RUN_PROGRAM);
+    Answer(GUESTRPC_ANSWERED, "0 0 99");
+    theCurrentVM->restartPending = true;
+    PowerOff();
     EXPECT_THAT(TakeAnswers(), ElementsAre("3016 "));
 }
 

@@ -37,16 +37,23 @@ JolError Decrypt(const VMAutomationConnection& connection, std::span<const uint8
         return JOL_E_UNRECOGNIZED_COMMAND;
     }
     if (area.empty() || area.back() != 0) {
+        Log(area.empty() ? "%s: Invalid credentialLength.\n" : "%s: Invalid endCredential.\n",
+            __func__);
         return JOL_E_INVALID_MESSAGE_HEADER;
     }
     const std::optional<std::vector<uint8_t>> sealed =
         Base64_EasyDecode(Secret_AsText(area.first(area.size() - 1)));
     if (!sealed) {
+        Log("%s: Base64_EasyDecode fails.\n", __func__);
         return JOL_E_INVALID_MESSAGE_HEADER;
     }
     const CryptoError error = CryptoKey_DecryptWithMAC(connection.sessionKey.get(),
                                                        CryptoKeyedHash_HMAC_SHA_1, *sealed, plain);
-    return error == CryptoError::Success ? JOL_OK : Jol_TranslateCryptoError(error);
+    if (error != CryptoError::Success) {
+        Log("%s: CryptoKey_DecryptWithMAC failed: %s.\n", __func__, CryptoError_ToString(error));
+        return Jol_TranslateCryptoError(error);
+    }
+    return JOL_OK;
 }
 
 // The texts of the decrypted bytes; the second is empty where there is one.

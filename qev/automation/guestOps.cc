@@ -74,17 +74,23 @@ JolError GuestOpsCredentialForGuest(const JolPropertyList& list, Login* login) {
         uint32_t type;
         int32_t first;
         int32_t second;  // 0: there is one text only
+        const char* missing;
     };
-    constexpr Kind kKinds[] = {{1, LOGIN_NAME, LOGIN_PASSWORD},
-                               {9, LOGIN_TICKET, 0},
-                               {10, LOGIN_SSPI_TOKEN, 0},
-                               {11, LOGIN_SAML_TOKEN, LOGIN_SAML_NAME}};
+    constexpr Kind kKinds[] = {
+        {1, LOGIN_NAME, LOGIN_PASSWORD, "userName acquisition error\n"},
+        {9, LOGIN_TICKET, 0, "Session ticket acquisition error\n"},
+        {10, LOGIN_SSPI_TOKEN, 0, "SSPI token acquisition error\n"},
+        {11, LOGIN_SAML_TOKEN, LOGIN_SAML_NAME, "SAML token acquisition error\n"}};
+    const auto refuse = [](const char* text) {
+        return Jol_ReportError(JOL_E_INVALID_ARG, "GuestOpsCredentialForGuest", __LINE__, __FILE__,
+                               "%s", text);
+    };
     int32_t number = 0;
     if (!ConfigDB_GetBool(true, "guest.commands.enabled")) {
         return JOL_E_GUEST_OPERATIONS_PROHIBITED;
     }
     if (JolPropertyList_GetInteger(list, LOGIN_KIND, 0, &number) != JOL_OK) {
-        return JOL_E_INVALID_ARG;
+        return refuse("authorization type acquisition error\n");
     }
     if (number < 1 || number > static_cast<int32_t>(std::size(kKinds))) {
         Log("Unsupported authorization type %d\n", number);
@@ -93,8 +99,11 @@ JolError GuestOpsCredentialForGuest(const JolPropertyList& list, Login* login) {
     const Kind& kind = kKinds[number - 1];
     const JolPropertyValue* const first = FindText(list, kind.first);
     const JolPropertyValue* const second = FindText(list, kind.second);
-    if (first == nullptr || (kind.second == LOGIN_PASSWORD && second == nullptr)) {
-        return JOL_E_INVALID_ARG;
+    if (first == nullptr) {
+        return refuse(kind.missing);
+    }
+    if (kind.second == LOGIN_PASSWORD && second == nullptr) {
+        return refuse("password acquisition error\n");
     }
     login->type = kind.type;
     AppendNumber(&login->area, TextOf(first).size());
@@ -202,7 +211,7 @@ class Operation {
 constexpr uint8_t kText = JOL_MSG_TEXT_ANSWER;
 constexpr Routing kZorad = Routing::ThroughZorad;
 
-// `count` texts, each with its NUL, and nothing but these.
+// At least `count` texts, each with its NUL; nothing at all for none.
 bool HoldsTexts(const Blob& blob, int32_t count) {
     const auto ends = std::ranges::count(blob, 0);
     return count >= 0 && (count == 0 ? blob.empty() : ends >= count && blob.back() == 0);
@@ -398,7 +407,13 @@ void ReadEnvironmentVariables(Device*, const ZoradRequest& request, const Blob& 
 
 // ---- The registry ------------------------------------------------------------------------------
 
-bool IsBitness(int32_t value) { return value >= 0 && value <= 2; }
+bool IsBitness(int32_t value) {
+    const bool ok = value >= 0 && value <= 2;
+    if (!ok) {
+        Log("Unknown wowBitness %d\n", value);
+    }
+    return ok;
+}
 
 void DeleteRegistryKey(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                        int32_t bitness, bool recursive) {

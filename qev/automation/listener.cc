@@ -143,6 +143,15 @@ void VMAutomation_LateShutdown() {
 
 // ---- With the machine ------------------------------------------------------------------------
 
+// What the guest was running has ended with it, and nobody reports that.
+void DiscardPrograms() {
+    for (const bool ofUser : {false, true}) {
+        VMAutomation_DiscardPrograms(JOL_E_TOOLS_NOT_RUNNING, ofUser);
+    }
+}
+
+void VMAutomationReset(Device*) { VMAutomation_QueueOnMainThread(DiscardPrograms); }
+
 void VMAutomationPowerOff(Device* device) {
     vmAutomation.restarting = theCurrentVM->restartPending || Checkpoint_IsSuspendResumeActive();
     Device_DefaultPowerOff(device);
@@ -152,6 +161,9 @@ void VMAutomationPowerOff(Device* device) {
     vmAutomation.toolsHaveCapabilities = false;
     if (vmAutomation.restarting) {
         Log("VMAutomation: Leaving module running until next state change.\n");
+        if (!Checkpoint_IsSuspendResumeActive()) {
+            DiscardPrograms();
+        }
         return;
     }
     vmAutomation.poweredOff = true;
@@ -159,7 +171,7 @@ void VMAutomationPowerOff(Device* device) {
     VMAutomation_RefuseQueuedCommands();
     CnxUnix_SetConfigFileLink(ConfigDB_GetConfigFilePath().value_or(""), false);
 }
-constexpr DeviceOps kOps = {.powerOff = VMAutomationPowerOff};
+constexpr DeviceOps kOps = {.powerOff = VMAutomationPowerOff, .reset = VMAutomationReset};
 
 // Behind what guest RPC has to tell of the messages that the checkpoint has cut off.
 int32_t VMAutomationCheckpointSync(CheckpointState*, void*) {

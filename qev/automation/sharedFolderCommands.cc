@@ -56,6 +56,9 @@ JolError VMAutomation_SetSharedFolderState(VMAutomationCommand* command, JolCurs
     if (body->error != JOL_OK) {
         return body->error;
     }
+    if (name.empty()) {  // with which the guest would get no folder at all
+        return JOL_E_INVALID_ARG;
+    }
     const bool adds = command->request.command == JOL_COMMAND_ADD_SHARED_FOLDER;
     const std::optional<SharedFolder> existing = SharedFolder_Find(name);
     if (adds == existing.has_value()) {

@@ -144,6 +144,11 @@ void ZoradHotPlugManager_RemoveDevice(Device*, const ZoradRequest& request, int3
     }
 }
 
+constexpr DeviceOps kOps = {.powerOff = [](Device* device) {
+    ZoradHotPlugManager_PowerOff();
+    Device_DefaultPowerOff(device);
+}};
+
 }  // namespace
 
 const ZoradVTable_HotPlugManager _zoradvtable_HotPlugManager = {
@@ -157,7 +162,7 @@ const ZoradVTable_HotPlugManager _zoradvtable_HotPlugManager = {
 };
 
 void ZoradHotPlugManager_Register() {
-    auto* const device = new Device("HotPlugManager", &Device_DefaultOps);
+    auto* const device = new Device("HotPlugManager", &kOps);
     device->zoradClass = HotPlugManager_GetZoradClass();
     Device_Register(device);
     *HotPlugManager_GetFields(device) = {.newDeviceAdapterNum = -1, .newDeviceTargetNum = -1};

@@ -88,6 +88,7 @@ TEST(Main, CommandLines) {
         {"-v", "HOME=" + longText, 1, "", "-19 $HOME environment variable too long.\n"},
         {"-v", "DISPLAY=" + longText.substr(1), 0, "", ""},
         {"idle.qev", "exec 0<&- 1>&- 2>&-;", 0, "", ""},
+        {"idle.qev", "ulimit -f 8;", 0, "", ""},  // less than the log needs
         // Settings that a hostile machine's file may have.
         {"idle.qev", R"(echo 'qev.log.syslogID = "my vm"' >>idle.qev;)", 0, "", ""},
         {"-s log.keepOld=2147483647 -s vmmcores.keepOld=2147483647 idle.qev", "touch zorvan.log;",
@@ -174,8 +175,8 @@ TEST(Main, RefusesWhoCantBecomeRoot) {
 // As ./run does it, on a host where root hasn't made the directory of the sockets.
 TEST(Main, RunsForAnOrdinaryUserWithoutRootsHelp) {
 #define AS_USER "setpriv --reuid=1234 --clear-groups unshare --map-root-user --mount "
-    if (geteuid() != 0 || system(AS_USER "true 2>/dev/null") != 0) {
-        GTEST_SKIP() << "needs root, and user namespaces for others";
+    if (geteuid() != 0 || system(AS_USER "test -x " QEV_BINARY " 2>/dev/null") != 0) {
+        GTEST_SKIP() << "needs root, and for others user namespaces and a way to this checkout";
     }
     const Process process(
         "idle.qev", "mkdir sockets; chown 1234 sockets; chmod 777 . tmp; export HOME=$PWD;",

@@ -25,7 +25,6 @@
 #include "lib/file/file.h"
 #include "lib/file/fileReplacement.h"
 #include "lib/hwversion/guestOS.h"
-#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/timeUtil.h"
@@ -56,10 +55,8 @@ struct Telemetry {
     int32_t hoursLeft;
     std::vector<TelemetryWriter> writers;
     std::string update;  // the element that is being written
-    // "telemetryInProgressLock": held during an update.
-    std::unique_ptr<MXUserExclLock> lock;
 };
-std::unique_ptr<Telemetry> telemetry;
+std::unique_ptr<Telemetry> telemetry;  // main thread
 
 // ---- Text ---------------------------------------------------------------------------------------
 
@@ -203,7 +200,6 @@ bool AddRun(Telemetry* run, const char* event) {
 }
 
 void Update(const char* event) {
-    const ExclLockScope lock(telemetry->lock.get());
     if (!AddRun(telemetry.get(), event)) {
         Log("Encountered a File IO error while attempting to accessing the telemetry data file. "
             "Aborting telemetry update.\n");
@@ -239,8 +235,6 @@ bool TelemetryQEV_PowerOn() {
         .hoursLeft = interval,
         .writers = {WriteCPUID},
         .update = "",
-        .lock = std::unique_ptr<MXUserExclLock>(
-            MXUser_CreateExclLock("telemetryInProgressLock", 0xf0000000)),
     });
     return interval == 0 || Poll_Callback(PollMaskMain, kTimerFlags, HourHasPassed, nullptr,
                                           PollRTime, kHourUs, nullptr) == PollSuccess;

@@ -24,9 +24,9 @@ struct TelemetryData {
     std::vector<TelemetryDataItem> items;
 };
 
-// A writer adds its data with TelemetryQEV_WriteData whenever the file is written, on the thread
-// that does so, and passes a false on. It is forgotten at power-off. False when nothing is
-// collected or 16 writers are registered.
+// A writer adds its data with TelemetryQEV_WriteData whenever the file is written, on the main
+// thread, and passes a false on. It may take any of the machine's locks, and is forgotten at
+// power-off. False when nothing is collected or 16 writers are registered.
 using TelemetryWriter = bool (*)();
 bool TelemetryQEV_RegisterCallback(TelemetryWriter writer);
 

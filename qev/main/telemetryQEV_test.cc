@@ -6,6 +6,8 @@
 #include <filesystem>
 
 #include "lib/config/preference.h"
+#include "lib/lock/lockRanks.h"
+#include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
@@ -21,6 +23,8 @@ bool agreed = true;
 bool writerFails = false;
 
 bool Write() {
+    static MXUserExclLock* machineLock = MXUser_CreateExclLock("machine", kVMLockRank + 1);
+    const ExclLockScope lock(machineLock);
     const TelemetryData data = {.name = "a&b",
                                 .count = 2,
                                 .items = {{.name = "all",

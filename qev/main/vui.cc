@@ -1,6 +1,8 @@
 #include "qev/main/vui.h"
 
 #include <algorithm>
+#include <deque>
+#include <optional>
 #include <vector>
 
 #include "lib/config/configDB.h"
@@ -24,12 +26,14 @@
 namespace {
 
 constexpr size_t kMaxDialogs = 20;
+constexpr size_t kMaxUnreadNews = 20;
 constexpr size_t kMaxStatusMessages = 20;
 
 // ---- Dialogs that somebody waits for ------------------------------------------------------------
 
 struct Dialog {
     VUIDialogType type;
+    bool isNews;  // there is nothing to decide
     int id;
     int answer;  // until there is one: the default
     bool pending = true;
@@ -42,6 +46,7 @@ MXUserExclLock* VuiLock() {
 }
 std::vector<Dialog*> dialogs;  // on the stacks of those who wait
 int nextDialogId = 0;
+std::deque<int> unreadNews;  // nobody waits for them; oldest first
 
 int TakeDialogId() {
     const ExclLockScope lock(VuiLock());
@@ -80,6 +85,25 @@ void ShowDialog(VUIDialogType type, int detail, const MsgList& messages, const c
                 int id) {
     QEVVmdb_DialogQueue(type, detail, messages, buttons, id);
     Zorad_MessageQueue(type, detail, messages, buttons, id);
+}
+
+// For those who connect later. The last ones stay open: any number of them could come to a machine
+// that nobody looks at.
+void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
+    const int id = TakeDialogId();
+    ShowDialog(type, detail, messages, nullptr, id);
+    std::optional<int> oldest;
+    {
+        const ExclLockScope lock(VuiLock());
+        unreadNews.push_back(id);
+        if (unreadNews.size() > kMaxUnreadNews) {
+            oldest = unreadNews.front();
+            unreadNews.pop_front();
+        }
+    }
+    if (oldest) {
+        VUIDialogReply(*oldest, 0, VUIReplySource::Process);
+    }
 }
 
 // How long dialogs wait for an answer before they take their default.
@@ -121,13 +145,23 @@ void AnswerOverdueDialogs(const Timeouts& timeouts) {
     }
 }
 
-void CancelDialogsWithoutClients() {
-    if (!VUINoConnection(false)) {
-        return;
+// Whether a user interface is connected. Other clients, which watch or command the machine, don't
+// read news: one may even be waiting for the operation that tells them.
+bool HasReader() {
+    return QEVVmdb_IsPrimaryInstance() &&
+           (QEVVmdb_GetNumConnections("ui") != 0 || ZoradTransport_ServerNumUIClients() != 0);
+}
+
+void CancelAbandonedDialogs() {
+    const bool noClient = VUINoConnection(false);
+    const bool noReader = noClient || !HasReader();
+    if (noClient) {
+        Log("%s: found 0 vmdb ui connections; canceling dialogs\n", "VUIDialogDequeue");
     }
-    Log("%s: found 0 vmdb ui connections; canceling dialogs\n", "VUIDialogDequeue");
     for (const Dialog& dialog : CopyPendingDialogs()) {
-        VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
+        if (dialog.isNews ? noReader : noClient) {
+            VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
+        }
     }
 }
 
@@ -135,7 +169,10 @@ void CancelDialogsWithoutClients() {
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
                      const char* const* buttons, int defaultAnswer) {
-    Dialog dialog = {.type = type, .id = 0, .answer = defaultAnswer};
+    const bool isNews =
+        type == VUIDialogType::Post ||
+        (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
+    Dialog dialog = {.type = type, .isNews = isNews, .id = 0, .answer = defaultAnswer};
     if (!AddDialog(&dialog)) {
         Warning("Too many concurrent dialogs.\n");
         return defaultAnswer;
@@ -147,7 +184,7 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
     do {
         QEVVmdb_PumpPoll(true);
         AnswerOverdueDialogs(timeouts);
-        CancelDialogsWithoutClients();
+        CancelAbandonedDialogs();
     } while (!RemoveAnsweredDialogs());
     Usbg_NotifyAutoConnectEvent(USBG_DIALOG_CLOSED);
     VMAutomation_CloseUIDialog(true);
@@ -184,13 +221,13 @@ const char* IdOf(const MsgList& messages) {
 void PostList(MsgSeverity severity, const MsgList& messages) {
     const int detail = static_cast<int>(severity);
     if (severity == MsgSeverity::Notice) {
-        return ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
+        return ShowUnread(VUIDialogType::Post, detail, messages);
     }
     const GuestPause pause;
-    if (VUINoConnection(true)) {
+    if (!HasReader()) {
         Warning("POST(no connection): %s\n%s\n", IdOf(messages),
                 MsgList_ToString(messages).c_str());
-        ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
+        ShowUnread(VUIDialogType::Post, detail, messages);
     } else {
         VUIDialogDequeue(VUIDialogType::Post, detail, messages, nullptr, 0);
     }
@@ -211,11 +248,11 @@ MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
     const int detail = static_cast<int>(type);
     constexpr int kNotShown = static_cast<int>(MsgHintAnswer::NotShown);
     int answer = kNotShown;
-    if (type != MsgHintType::Ok || !VUINoConnection(true)) {
+    if (type != MsgHintType::Ok || HasReader()) {
         answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown);
     } else {
         Warning("HINT(no connection): %s\n", IdOf(messages));
-        ShowDialog(VUIDialogType::Hint, detail, messages, nullptr, TakeDialogId());
+        ShowUnread(VUIDialogType::Hint, detail, messages);
     }
     return answer < 0 || answer > kNotShown ? MsgHintAnswer::NotShown
                                             : static_cast<MsgHintAnswer>(answer);

@@ -2,8 +2,9 @@
 //
 // The process has no windows of its own. Messages become dialogs that every client sees and any
 // client may answer; whoever asks waits for the answer while the poll loop keeps serving the
-// clients. Where nobody is connected, messages go to the log and questions take their default
-// answer. "gui.shellMsg" leaves messages to the terminal instead.
+// clients. News, which need no decision, are waited for only while a client is connected that is a
+// user interface. Where nobody is connected, messages go to the log and questions take their
+// default answer. "gui.shellMsg" leaves messages to the terminal instead.
 //
 // Any thread may call, unless a call says otherwise.
 #pragma once

@@ -23,6 +23,7 @@ namespace {
 // The clients: what they see, and what they do whenever the process looks for it.
 unsigned connections = 0;
 unsigned controlClients = 0;
+unsigned controlInterfaces = 0;  // user interfaces among them
 std::vector<std::string> seen;
 std::deque<std::function<void()>> actions;
 int lastDialog = 0;
@@ -39,7 +40,7 @@ class VUITest : public machineTest::Machine {
     void TearDown() override {
         EXPECT_THAT(actions, IsEmpty());
         EXPECT_EQ(openDialogs, 0);
-        connections = controlClients = 0;
+        connections = controlClients = controlInterfaces = 0;
         seen.clear();
         Poll_Exit();
         Machine::TearDown();
@@ -57,6 +58,7 @@ class VUITest : public machineTest::Machine {
 
 unsigned QEVVmdb_GetNumConnections(const char*) { return connections; }
 unsigned ZoradTransport_ServerNumClients() { return controlClients; }
+unsigned ZoradTransport_ServerNumUIClients() { return controlInterfaces; }
 void QEVVmdb_PumpPoll(bool) {
     if (!actions.empty()) {
         const auto action = std::move(actions.front());
@@ -114,6 +116,35 @@ TEST_F(VUITest, WithoutClientsOnlyTheLogKnows) {
     // Clients that come later find them all.
     EXPECT_THAT(TakeSeen(), ElementsAre("0 3 msg.test.post", "1 0 msg.test.hint",
                                         "2 1 msg.test.ask", "dismiss 1"));
+}
+
+TEST_F(VUITest, OnlyUserInterfacesHoldUpTheMachineByNews) {
+    const auto tell = [] {
+        Msg_AppendAndPost(MsgSeverity::Warning, "@&!*@*@(msg.test.post)Too late.\n");
+        EXPECT_EQ(Msg_Hint(MsgHintType::Ok, "@&!*@*@(msg.test.hint)Mind this.\n"),
+                  MsgHintAnswer::NotShown);
+        EXPECT_THAT(TakeSeen(), ElementsAre("0 2 msg.test.post", "1 0 msg.test.hint"));
+    };
+    connections = 0;
+    controlClients = 1;
+    tell();
+
+    controlInterfaces = 1;
+    actions = {[] { Reply(lastDialog, 0); }, [] { controlInterfaces = 0; }};
+    Msg_AppendAndPost(MsgSeverity::Warning, "@&!*@*@(msg.test.post)Too late.\n");
+    EXPECT_EQ(actions.size(), 1u);
+    Msg_AppendAndPost(MsgSeverity::Warning, "@&!*@*@(msg.test.post)Too late.\n");
+    EXPECT_THAT(TakeSeen(), ElementsAre("0 2 msg.test.post", "0 2 msg.test.post", "dismiss 0"));
+}
+
+TEST_F(VUITest, ForgetsOldNewsThatNobodyHasRead) {
+    connections = 0;
+    for (int i = 0; i < 25; i++) {
+        Msg_AppendAndPost(MsgSeverity::Warning, "@&!*@*@(msg.test.post)Too late.\n");
+    }
+    TakeSeen();
+    Msg_AppendAndPost(MsgSeverity::Notice, "@&!*@*@(msg.test.notice)Once more.\n");
+    EXPECT_THAT(TakeSeen(), ElementsAre("0 1 msg.test.notice", "dismiss 0"));
 }
 
 TEST_F(VUITest, TheLastClientLeaves) {

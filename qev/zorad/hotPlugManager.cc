@@ -42,6 +42,11 @@ MXUserExclLock* ParameterLock() {
 }
 std::map<std::string, std::unique_ptr<CfgView>> stagedConfigs;  // guarded by it
 
+void DropStagedConfigs() {
+    const ExclLockScope lock(ParameterLock());
+    stagedConfigs.clear();
+}
+
 enum class Hint { Begin, End };
 
 // The storage behind the machine hears that its devices change.
@@ -185,14 +190,18 @@ void ZoradHotPlugManager_End(const ZoradRequest& request, int64_t batchId, bool 
             request, MsgList_Create("@&!*@*@(msg.hotPlug.mismatchBatchID)Hot-plug batch identifier "
                                     "does not match the active batch."));
     }
-    {
-        const ExclLockScope lock(ParameterLock());
-        stagedConfigs.clear();
-    }
+    DropStagedConfigs();
     endRequest = request;
     Devices_HotPlugCommitBatch(commit, ZoradHotPlugManagerEndBatchCB, request.state.get());
     ZoradHotPlugManagerPlatformHint(Hint::End);
     Zorad_EthernetClearBatchMarks();
+}
+
+void ZoradHotPlugManager_PowerOff() {
+    if (!endRequest) {  // else the hot plug itself restarts the machine
+        activeBatchId = 0;
+        DropStagedConfigs();
+    }
 }
 
 void Zorad_FailHotPlugRequest() {

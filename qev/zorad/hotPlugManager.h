@@ -30,6 +30,8 @@ bool ZoradHotPlugManager_Begin();
 // Carries the batch out or rolls it back, and answers the request when that is over. Another id
 // than that of the open batch is refused, and changes nothing.
 void ZoradHotPlugManager_End(const ZoradRequest& request, int64_t batchId, bool commit);
+// The machine powers off: a batch that its client hasn't ended is over.
+void ZoradHotPlugManager_PowerOff();
 // The power-on that completes a hot plug has failed.
 void Zorad_FailHotPlugRequest();
 

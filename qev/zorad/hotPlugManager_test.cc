@@ -120,8 +120,14 @@ TEST_F(HotPlugManager, KeepsTheBatchWhenItsIdIsWrong) {
     EXPECT_THAT(TakeEvents(),
                 ElementsAre("commit", "hint end", "marks", "error msg.hotPlug.mismatchBatchID"));
     EXPECT_EQ(commitData, request.state.get());
+    ZoradHotPlugManager_PowerOff();  // a part of it
+    EXPECT_TRUE(ZoradHotPlugManager_IsBatchActive(nullptr));
     commitDone(commitData, HOTPLUG_DONE, {});
     EXPECT_THAT(TakeEvents(), ElementsAre("done"));
+    EXPECT_FALSE(ZoradHotPlugManager_IsBatchActive(nullptr));
+
+    EXPECT_TRUE(ZoradHotPlugManager_Begin());
+    ZoradHotPlugManager_PowerOff();  // its client doesn't come back
     EXPECT_FALSE(ZoradHotPlugManager_IsBatchActive(nullptr));
 }
 

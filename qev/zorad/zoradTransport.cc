@@ -14,6 +14,7 @@
 #include "lib/connect/cnx.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "qev/zorad/zoradMsgList.h"
@@ -221,8 +222,12 @@ void HaveBytes(void*, int, AsyncSocket*, void* data) {
         Warning("%s: Invalid payload received\n", "ZoradTransportProcessClientPayload");
         CloseClient(client, ASOCKERR_INVALID);
     } else if (!client->IsConnected()) {
-        Warning("%s: The recent callback disconnected the transport.\n",
-                "ZoradTransportProcessClientPayload");
+        const uint64_t opcode = client->header.opcode;
+        Warning("%s: The recent %s callback disconnected the transport.\n",
+                "ZoradTransportProcessClientPayload",
+                opcode == ZORAD_CALL     ? "RPC"
+                : opcode == ZORAD_NOTIFY ? "NOTIFY"
+                                         : "QUERY");
     } else {
         Receive(client);
     }
@@ -510,12 +515,19 @@ bool ZoradTransport_ServerSendPublish(std::string_view device) {
 }
 
 void ZoradTransport_ServerFlush(int timeoutMs) {
+    const auto nowMs = [] { return Hostinfo_MonotonicTimeNS() / 1'000'000; };
+    const uint64_t endMs = nowMs() + static_cast<uint64_t>(timeoutMs);
     const RecLockScope lock(ListLock());
-    for (const ClientPtr& client : std::vector(clients)) {
-        if (client->IsConnected() &&
-            AsyncSocket_Flush(client->socket, timeoutMs) != ASOCKERR_SUCCESS) {
-            Log("%s: Unable to flush all pending messages for transport %p.\n", __func__,
-                static_cast<void*>(client.get()));
+    // All get what their sockets take at once, before the first waits for one that doesn't read.
+    for (const bool wait : {false, true}) {
+        for (const ClientPtr& client : std::vector(clients)) {
+            const uint64_t leftMs = wait ? endMs - std::min(nowMs(), endMs) : 0;
+            if (client->IsConnected() &&
+                AsyncSocket_Flush(client->socket, static_cast<int>(leftMs)) != ASOCKERR_SUCCESS &&
+                wait) {
+                Log("%s: Unable to flush all pending messages for transport %p.\n", __func__,
+                    static_cast<void*>(client.get()));
+            }
         }
     }
 }

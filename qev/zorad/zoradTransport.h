@@ -6,11 +6,12 @@
 //
 //     offset  size
 //          0     8  opcode, see ZoradOpcode
-//          8     8  the client's number for the request, which its answers repeat; 0 in other
-//          frames
-//         16     8  bytes of the module's name, with its NUL; 0: there is none. So also the next
-//         two 24     8  bytes of the operation's name 32     8  bytes of an id that names the
-//         request in logs 40     8  bytes of the data 48        the four parts, in this order
+//          8     8  the client's number for the request, which its answers repeat, or 0
+//         16     8  bytes of the module's name, with its NUL; 0: there is none. So also:
+//         24     8  bytes of the operation's name
+//         32     8  bytes of an id that names the request in logs
+//         40     8  bytes of the data
+//         48        the four parts, in this order
 //
 // A frame that breaks these rules, or is larger than 64 MiB, ends its connection.
 //
@@ -80,5 +81,5 @@ bool ZoradTransport_ServerSendResponse(const std::shared_ptr<ZoradTransportClien
                                        const ZoradReply& reply);
 // Tells all clients that the module has changed. False when one couldn't be told.
 bool ZoradTransport_ServerSendPublish(std::string_view device);
-// Waits until queued answers are on their way, for `timeoutMs` a client.
+// Waits until queued answers are on their way, for at most `timeoutMs`.
 void ZoradTransport_ServerFlush(int timeoutMs);

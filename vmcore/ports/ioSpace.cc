@@ -90,22 +90,25 @@ bool Contains(const IOSpacePortRange& range, uint16_t port) {
     return port >= range.first && port - range.first < range.count;
 }
 
-void AddRange(uint16_t first, uint16_t count) {
-    const auto free = std::ranges::find(theIOSpace->ranges, 0, &IOSpacePortRange::count);
-    VERIFY(free != std::end(theIOSpace->ranges));
-    *free = {first, count};
-}
-
-// Returns how many ports the longest of the ranges had, 1 when there was none.
-uint32_t RemoveRanges(uint16_t first) {
-    uint32_t longest = 1;
+// Returns how many ports the range had, 1 when there was none.
+uint32_t RemoveRange(uint16_t first) {
     for (IOSpacePortRange& range : theIOSpace->ranges) {
         if (range.count != 0 && range.first == first) {
-            longest = std::max<uint32_t>(longest, range.count);
-            range = {};
+            return std::exchange(range, {}).count;
         }
     }
-    return longest;
+    return 1;
+}
+
+// The newest registration of a port decides how many ports follow it: a guest may put any number
+// of devices into one place, and take them away in any order.
+void SetRange(uint16_t first, uint16_t count) {
+    RemoveRange(first);
+    if (count > 1) {
+        const auto free = std::ranges::find(theIOSpace->ranges, 0, &IOSpacePortRange::count);
+        VERIFY(free != std::end(theIOSpace->ranges));
+        *free = {first, count};
+    }
 }
 
 void Compact() {
@@ -206,9 +209,7 @@ void Register(const Registration& registration) {
     if (entry == nullptr) {
         entry = TakeFreeEntry();
     }
-    if (registration.count > 1) {
-        AddRange(registration.port, registration.count);
-    }
+    SetRange(registration.port, registration.count);
     *entry = {
         .port = registration.port,
         .flags = static_cast<uint16_t>(registration.flags | IOSPACE_ENTRY_CHANGED),
@@ -513,10 +514,11 @@ void IOSpace_UnregisterPorts(uint16_t first, uint32_t count, uint32_t owner) {
             IOSpaceEntry* entry = FindEntry(static_cast<uint16_t>(port));
             if (entry != nullptr) {
                 if (DropRegistration(entry, owner)) {
-                    served = port + RemoveRanges(static_cast<uint16_t>(port));
+                    served = port + RemoveRange(static_cast<uint16_t>(port));
                 }
             } else if (port >= served) {
-                Warning("IOSPACE: unreg. non-registered port %#x\n", port);
+                static uint32_t logged;
+                WarningThrottled(&logged, "IOSPACE: unreg. non-registered port %#x\n", port);
             }
         }
     }

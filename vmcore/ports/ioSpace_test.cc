@@ -253,6 +253,25 @@ TEST_F(IOSpace, ARangeIsServedByItsFirstPort) {
     EXPECT_EQ(capturedLog, "");
 }
 
+TEST_F(IOSpace, RangesInOnePlaceTakeTurns) {
+    const uint32_t callback = SCB_GetHandle("Test");
+    const auto place = [&](uint32_t owner, uint32_t count) {
+        IOSpace_RegisterPortRangeSCB({.port = 0x1000, .name = "range", .owner = owner}, count,
+                                     callback, nullptr);
+    };
+    place(5, 16);
+    IOSpaceEntry entry;
+    for (int i = 0; i < kIOSpacePortRanges; i++) {
+        place(6, 4);
+        IOSpace_UnregisterPorts(0x1000, 16, 5);
+        EXPECT_TRUE(IOSpace_Find(0x1003, &entry));
+        EXPECT_FALSE(IOSpace_Find(0x1004, &entry));
+        place(5, 16);
+        IOSpace_UnregisterPorts(0x1000, 4, 6);
+        EXPECT_TRUE(IOSpace_Find(0x100F, &entry));
+    }
+}
+
 TEST_F(IOSpace, SharedSlotsGoWithTheirPort) {
     IOSpaceSharedPort* slot = IOSpace_AllocSharedPort(0x24, 1, 2);
     EXPECT_NE(IOSpace_AllocSharedPort(0x24, 1, 2), slot);

@@ -43,9 +43,8 @@ class RootScope {
 // so that its environment can't be trusted. Leaves "ZRV_SETUGID_TEST" set in the environment.
 bool Id_IsSetUGid();
 
-// The user as the whole host knows him. For the root of a user namespace that has no other users,
-// as
-// ./run makes one for an ordinary user, that is the ordinary user; otherwise `uid` itself.
+// The user as the whole host knows him: `uid` itself, except for the root of a user namespace that
+// has no other users. That is the user who made it, as ./run does for an ordinary one.
 uid_t Id_GetHostUser(uid_t uid);
 
 // Whether the process's user namespace doesn't know the owner of a file whose status names `uid`:

@@ -1,16 +1,14 @@
 #include "lib/misc/host/id.h"
 
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <thread>
+
+#include "lib/misc/testing/userNamespace.h"
 
 namespace {
 
@@ -62,32 +60,19 @@ TEST(Id, TellsForeignRights) {
     }
 }
 
-// ./run makes such a namespace for an ordinary user.
 TEST(Id, KnowsTheUserOutsideHisNamespace) {
     EXPECT_EQ(Id_GetHostUser(geteuid()), geteuid());
     EXPECT_FALSE(Id_IsUnknownOwner(0));
-    constexpr uid_t kUser = 1234;
-    const pid_t child = fork();
-    if (child == 0) {
-        const bool entered = (geteuid() != 0 || setresuid(kUser, kUser, kUser) == 0) &&
-                             prctl(PR_SET_DUMPABLE, 1) == 0;
-        const uid_t user = geteuid();
-        if (!entered || unshare(CLONE_NEWUSER) != 0) {
-            _exit(2);
-        }
-        std::ofstream("/proc/self/uid_map") << "0 " << user << " 1" << std::flush;
+    const std::optional<bool> isRight = UserNamespace_Run([](uid_t user) {
         struct stat status;
-        const bool isRight = geteuid() == 0 && Id_GetHostUser(0) == user &&
-                             stat("/usr/lib", &status) == 0 && Id_IsUnknownOwner(status.st_uid) &&
-                             !Id_IsUnknownOwner(0) && !Id_IsUnknownOwner(user);
-        _exit(isRight ? 0 : 1);
-    }
-    int result;
-    ASSERT_EQ(waitpid(child, &result, 0), child);
-    if (WIFEXITED(result) && WEXITSTATUS(result) == 2) {
+        return geteuid() == 0 && Id_GetHostUser(0) == user && stat("/usr/lib", &status) == 0 &&
+               Id_IsUnknownOwner(status.st_uid) && !Id_IsUnknownOwner(0) &&
+               !Id_IsUnknownOwner(user);
+    });
+    if (!isRight) {
         GTEST_SKIP() << "this host permits no user namespaces";
     }
-    EXPECT_EQ(result, 0);
+    EXPECT_TRUE(*isRight);
 }
 
 }  // namespace

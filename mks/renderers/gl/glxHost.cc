@@ -6,6 +6,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <csetjmp>
 #include <cstring>
 #include <map>
 #include <optional>
@@ -13,6 +14,8 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/posix.h"
+#include "lib/panic/panic.h"
+#include "lib/sig/sig.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/gl/glHost.h"
@@ -112,6 +115,23 @@ GLXContext CreateContext(Display* display, GLXFBConfig config, const Version& ve
     return context;
 }
 
+// With the first call for a display the driver starts there. Mesa's software driver then asks the
+// server a question, and reads the answer even if the server has gone and there is none. It holds
+// no lock meanwhile, so it can be left as it is.
+GLXFBConfig* ListConfigs(Display* display, const int* attributes, int* count) {
+    jmp_buf fault;
+    if (setjmp(fault) != 0) {
+        MKSXlib_XSync(display, kXFalse);
+        VERIFY(MKSXlib_IsDisplayLost(display));
+        return nullptr;
+    }
+    Sig_SetFaultJmpBuf(&fault);
+    GLXFBConfig* const configs =
+        _vmglXChooseFBConfig(display, MKSXlib_DefaultScreen(display), attributes, count);
+    Sig_SetFaultJmpBuf(nullptr);
+    return configs;
+}
+
 GLXFBConfig ChooseConfig(Display* display) {
     const int attributes[] = {GLX_DRAWABLE_TYPE,
                               GLX_WINDOW_BIT,
@@ -129,8 +149,7 @@ GLXFBConfig ChooseConfig(Display* display) {
                               8,
                               0};
     int count = 0;
-    GLXFBConfig* const configs =
-        _vmglXChooseFBConfig(display, MKSXlib_DefaultScreen(display), attributes, &count);
+    GLXFBConfig* const configs = ListConfigs(display, attributes, &count);
     const GLXFBConfig config = configs && count > 0 ? configs[0] : nullptr;
     if (configs) {
         MKSXlib_XFree(configs);
@@ -386,11 +405,8 @@ bool Start() {
     return true;
 }
 
-// A user interface may have destroyed its window, and ours with it.
-bool MakeCurrent() {
-    return SetCurrent(host.target) ||
-           (host.target != host.hidden && SetCurrent(host.target = host.hidden));
-}
+// Not on a window in a user interface's, which may be gone.
+bool MakeCurrent() { return SetCurrent(host.target = host.hidden); }
 
 // Also after the server has gone: the driver is unloaded when the display is closed, and the next
 // one would call it for a context that is still current on this thread.
@@ -498,6 +514,14 @@ void DisableSwapInterval() {
     }
 }
 
+bool Exists(Window window) {
+    Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    return MKSXlib_XGetGeometry(host.display, window, &root, &x, &y, &width, &height, &border,
+                                &depth) != 0;
+}
+
 bool MakeWindowCurrent(uint32_t id) {
     const auto found = host.children.find(id);
     if (found == host.children.end()) {
@@ -506,7 +530,10 @@ bool MakeWindowCurrent(uint32_t id) {
     if (host.target != found->second.window) {
         _vmglFlush();
         host.target = found->second.window;
-        if (!SetCurrent(host.target)) {
+        // A user interface may have destroyed its window, and ours with it. The driver makes such a
+        // one current all the same, and Mesa's then draws past the end of its memory. A window that
+        // goes later does no harm.
+        if (!SetCurrent(host.target) || !Exists(host.target)) {
             SetCurrent(host.target = host.hidden);
             return false;
         }

@@ -90,6 +90,15 @@ class NIC {
         Add({DIRECTED_OUT + 2, kPCIDataPort, value});
     }
     void ClearCounts() { state = {.bdf = state.bdf, .connection = state.connection}; }
+    // The host still holds damaged frames when the flood of them has ended.
+    static bool IsOfFlood(const Frame& frame) {
+        return Eth_LoadAddress(&frame[kEthSourceOffset]) == kTestPeerMAC;
+    }
+    void Receive(const Frame& frame) {
+        if (!IsOfFlood(frame)) {
+            received.push_back(frame);
+        }
+    }
 };
 
 class Qevnet3NIC : public NIC {
@@ -296,12 +305,14 @@ class Qevnet3NIC : public NIC {
             if (completion.generation != Generation(count, kRxCompletionSlots)) {
                 break;
             }
+            const Frame frame =
+                PeekFrame(kRxBuffers + completion.index * kBufferSize, completion.length);
             if (completion.index != count % kSlots ||
-                (completion.tcp && !(completion.ipChecksumOk && completion.l4ChecksumOk))) {
+                (completion.tcp && !IsOfFlood(frame) &&
+                 !(completion.ipChecksumOk && completion.l4ChecksumOk))) {
                 Log("Driver: a wrong descriptor, or a wrong checksum, was received\n");
             }
-            received.push_back(
-                PeekFrame(kRxBuffers + completion.index * kBufferSize, completion.length));
+            Receive(frame);
             Give(count + kSlots);
         }
         Set(QEVNET3_RX_PRODUCERS, state.received % kSlots);
@@ -446,8 +457,7 @@ class QevnetNIC : public NIC {
             if (descriptor.owner != QEVNET_OWNER_DRIVER) {
                 return;
             }
-            received.push_back(
-                PeekFrame(static_cast<uint32_t>(descriptor.address), descriptor.frameLength));
+            Receive(PeekFrame(static_cast<uint32_t>(descriptor.address), descriptor.frameLength));
             Give(count);
         }
     }

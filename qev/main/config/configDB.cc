@@ -18,6 +18,7 @@
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
+#include "lib/snapshot/snapshot.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configCheck.h"
@@ -103,6 +104,14 @@ void WarnOfCodeKeys(const DictionaryName& key) {
 // Where the default of a key is recorded that no layer holds.
 Dictionary* DefaultLayer(ConfigLayer layer) {
     return Layer(ConfigDBIsStagingThread() ? ConfigLayer::Staging : layer);
+}
+
+// A few keys of an encrypted machine have a section of their own, whoever asks: its name can be
+// read without its keys.
+CfgSection SectionOf(Dictionary* dict, const DictionaryName& key, CfgSection asked) {
+    return asked == CfgSection::Current && Dictionary_GetKeySafe(dict) != nullptr
+               ? Snapshot_GetConfigKeySection(key.text)
+               : asked;
 }
 
 // Callers that disagree with a default which the program has registered.
@@ -194,7 +203,8 @@ bool SetWhereItBelongs(const std::string& value, const std::string& key, MsgList
     const DictionaryName name(key);
     const DictionaryValue text = DictionaryValue::Text(value.c_str());
     if (ConfigDBIsStagingThread()) {
-        DictionarySetEx(Layer(ConfigLayer::Staging), text, ConfigDBSectionOf(key), name, messages);
+        DictionarySetEx(Layer(ConfigLayer::Staging), text, Snapshot_GetConfigKeySection(key), name,
+                        messages);
         return false;
     }
     const bool inRun = nonPersistent != nullptr && !Dictionary_NotSet(nonPersistent, name);
@@ -202,7 +212,7 @@ bool SetWhereItBelongs(const std::string& value, const std::string& key, MsgList
     const bool toRun = inRun || (!inFile && key.starts_with("guestinfo."));
     inFile |= config != nullptr && !toRun;
     if (inFile) {
-        DictionarySetEx(config, text, ConfigDBSectionOf(key), name, messages);
+        DictionarySetEx(config, text, Snapshot_GetConfigKeySection(key), name, messages);
     }
     if (toRun && nonPersistent != nullptr) {
         DictionarySetEx(nonPersistent, text, CfgSection::Current, name, messages);
@@ -256,22 +266,6 @@ void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& 
     const int index = static_cast<int>(layer);
     Dictionary_Free(std::exchange(Dictionaries[index], dict.release()));
     delete std::exchange(DictionaryFiles[index], file.empty() ? nullptr : new std::string(file));
-}
-
-CfgSection ConfigDBSectionOf(const std::string& key) {
-    for (const char* plain : {"displayName", "policy.vm.sourcevmid"}) {
-        if (key.starts_with(plain)) {
-            return CfgSection::Plain;
-        }
-    }
-    for (const char* encrypted :
-         {"ancestorDataFileKeys", "cryptoState", "dataFileKey", "oldNewDataFileKey",
-          "encryption.required", "encryption.unspecified.default", "guestinfo."}) {
-        if (key.starts_with(encrypted)) {
-            return CfgSection::Encrypted;
-        }
-    }
-    return CfgSection::Current;
 }
 
 // --- Life cycle ---
@@ -359,7 +353,8 @@ DictionaryValue ConfigDB_Get(const DictionaryValue& defaultValue, ConfigLayer de
             dict = DefaultLayer(defaultLayer);
         }
         if (dict != nullptr) {
-            value = DictionaryGetEx(dict, defaultValue, section, key, &messages);
+            value =
+                DictionaryGetEx(dict, defaultValue, SectionOf(dict, key, section), key, &messages);
         }
     }
     if (isCodeDefault) {
@@ -432,7 +427,9 @@ std::optional<std::string> ConfigDB_GetAsString(const char* keyFormat, ...) {
     va_end(args);
     const ExclLockScope lock(ConfigDBLock());
     Dictionary* dict = FindLayer(key.Get());
-    return dict == nullptr ? std::nullopt : Dictionary_GetAsString(dict, key.Get());
+    return dict == nullptr ? std::nullopt
+                           : Dictionary_GetAsStringEx(
+                                 dict, SectionOf(dict, key.Get(), CfgSection::Current), key.Get());
 }
 
 std::optional<std::string> ConfigDB_GetAsStringInDictionary(ConfigLayer layer,
@@ -528,7 +525,7 @@ void ConfigDB_Set(const DictionaryValue& value, ConfigLayer layer, const Diction
         fixed = global != nullptr && Dictionary_IsDefined(global, key);
         Dictionary* dict = DefaultLayer(layer);
         if (!fixed && dict != nullptr) {
-            DictionarySetEx(dict, value, section, key, &messages);
+            DictionarySetEx(dict, value, SectionOf(dict, key, section), key, &messages);
             isInFile = dict == Layer(ConfigLayer::Config);
         }
     }
@@ -580,8 +577,8 @@ bool ConfigDB_SetAnyEx(ConfigLayer layer, const std::string& value, const std::s
     const DictionaryValue text = DictionaryValue::Text(value.c_str());
     {
         const ExclLockScope lock(ConfigDBLock());
-        if (Layer(layer) != nullptr) {
-            Dictionary_Set(Layer(layer), text, CfgSection::Current, key);
+        if (Dictionary* dict = Layer(layer)) {
+            Dictionary_Set(dict, text, SectionOf(dict, key, CfgSection::Current), key);
         }
     }
     if (layer == ConfigLayer::Config) {

@@ -60,6 +60,3 @@ void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& 
 
 // Logs a change of the machine's file layer. Called without the lock.
 void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value);
-
-// The section of an encrypted configuration that a key of a client's choice belongs to.
-CfgSection ConfigDBSectionOf(const std::string& key);

@@ -118,6 +118,20 @@ TEST_F(ConfigKeys, OpensAStoredMachine) {
     EXPECT_TRUE(OpensWith("correct horse"));
 }
 
+// Lists of machines show the names of those that they can't open.
+TEST_F(ConfigKeys, LeavesTheMachinesNameReadable) {
+    Write(RingOf("open"), key_);
+    passphrase = "open";
+    ASSERT_TRUE(ConfigDB_Load(path_));
+    ConfigDB_SetString("Mine", "displayName");
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "displayName"), "Mine");
+    EXPECT_EQ(ConfigDB_GetAsString("displayName"), "Mine");
+    ASSERT_TRUE(ConfigDB_WriteConfig());
+    const DictionaryPtr locked = Dictionary_Create();
+    ASSERT_TRUE(Dictionary_Load(locked.get(), path_.c_str()));
+    EXPECT_EQ(Dictionary_GetString(locked.get(), nullptr, "displayName"), "Mine");
+}
+
 TEST_F(ConfigKeys, RefusesMissingKeys) {
     passphrase = "open";
     Write(RingOf("open"), nullptr);

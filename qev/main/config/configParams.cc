@@ -4,6 +4,7 @@
 
 #include "lib/log/log.h"
 #include "lib/poll/poll.h"
+#include "lib/snapshot/snapshot.h"
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
@@ -79,7 +80,7 @@ bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& valueA
             const ExclLockScope lock(ConfigDBLock());
             Dictionary* config = Dictionaries[static_cast<int>(ConfigLayer::Config)];
             if (config != nullptr) {
-                DictionarySetEx(config, text, ConfigDBSectionOf(name), name, &messages);
+                DictionarySetEx(config, text, Snapshot_GetConfigKeySection(name), name, &messages);
                 Dictionary_Touch(config, name);
             }
         }

@@ -1,15 +1,12 @@
 // Which libraries the process agrees to load.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
-#include <sched.h>
-#include <sys/prctl.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/userNamespace.h"
 
 namespace {
 
@@ -60,8 +57,7 @@ TEST(Dlopen, LoadsByPathOnlyWhatRootHasPutThere) {
     EXPECT_EQ(dlopen(directory.Path("0/link.so").c_str(), RTLD_NOW), nullptr);
 }
 
-// ./run makes such a namespace for an ordinary user. There everybody else's files have the same
-// owner.
+// Everybody else's files have the same owner there.
 TEST(Dlopen, LoadsTheSystemsLibrariesInAUserNamespace) {
     if (geteuid() != 0) {
         GTEST_SKIP() << "needs root to make another user's library";
@@ -76,25 +72,14 @@ TEST(Dlopen, LoadsTheSystemsLibrariesInAUserNamespace) {
     std::filesystem::copy_file(system, others);
     std::filesystem::permissions(directory.Path(), std::filesystem::perms(0755));
 
-    constexpr uid_t kUser = 1234;
-    const pid_t child = fork();
-    if (child == 0) {
-        if (setresuid(kUser, kUser, kUser) != 0 || prctl(PR_SET_DUMPABLE, 1) != 0 ||
-            unshare(CLONE_NEWUSER) != 0) {
-            _exit(2);
-        }
-        std::ofstream("/proc/self/uid_map") << "0 " << kUser << " 1" << std::flush;
-        const bool isReadable = access(others.c_str(), R_OK) == 0;
-        const bool isRight = dlopen(system.c_str(), RTLD_NOW) != nullptr && isReadable &&
-                             dlopen(others.c_str(), RTLD_NOW) == nullptr;
-        _exit(isRight ? 0 : 1);
-    }
-    int result;
-    ASSERT_EQ(waitpid(child, &result, 0), child);
-    if (WIFEXITED(result) && WEXITSTATUS(result) == 2) {
+    const std::optional<bool> isRight = UserNamespace_Run([&](uid_t) {
+        return access(others.c_str(), R_OK) == 0 && dlopen(system.c_str(), RTLD_NOW) != nullptr &&
+               dlopen(others.c_str(), RTLD_NOW) == nullptr;
+    });
+    if (!isRight) {
         GTEST_SKIP() << "this host permits no user namespaces";
     }
-    EXPECT_EQ(result, 0);
+    EXPECT_TRUE(*isRight);
 }
 
 }  // namespace

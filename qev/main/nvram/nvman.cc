@@ -93,6 +93,8 @@ bool Nvman_PowerOn() {
     if (result != OBJLIB_SUCCESS) {
         if (result == NVRAM_BAD_VERSION) {
             Msg_AppendFormatted(
+                "@&!*@*@(msg.nvram.notNvram)The file \"%s\" is not an NVRAM file.\n", path.c_str());
+            Msg_AppendFormatted(
                 "@&!*@*@(msg.nvram.badVersion)NVRAM: open failed: incorrect version.\n");
         } else {
             Msg_AppendFormatted("@&!*@*@(msg.nvram.open)NVRAM file open %s (%s).\n", path.c_str(),

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <filesystem>
 #include <iterator>
 #include <map>
 #include <optional>
@@ -18,6 +19,7 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/secret.h"
 #include "lib/objlib/objLib.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 
 // A zlib stream (nvramDefault.S).
@@ -496,6 +498,14 @@ Result NvramManager::WriteDefaults() {
 
 // ---- The manager's calls ---------------------------------------------------------------------
 
+// Only a file with such a name is taken for a damaged one of a machine's: the configuration may
+// name any other of the host's files by mistake, or on purpose.
+static bool HasNvramName(const std::string& path) {
+    const std::filesystem::path name = std::filesystem::path(path).filename();
+    return StrUtil_EqualsNoCase(name.string(), "nvram") ||
+           StrUtil_EqualsNoCase(name.extension().string(), ".nvram");
+}
+
 Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey, CfgView* config,
                      std::unique_ptr<NvramManager>* manager) {
     manager->reset();
@@ -525,8 +535,12 @@ Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getK
             static_cast<void>(opened->FlushPending());  // tried again before the next change
         }
     } else {
-        Log("NVRAMMGR: No valid NVRAM file found, will create default NVRAM.\n");
         std::optional<std::string> kept;
+        if (File_Exists(path) && !HasNvramName(path)) {
+            Warning("NVRAMMGR: '%s' is no NVRAM file and stays as it is.\n", path.c_str());
+            return result;
+        }
+        Log("NVRAMMGR: No valid NVRAM file found, will create default NVRAM.\n");
         if (File_Exists(path)) {
             kept = File_Rotate(path, INT_MAX, FileRotation::Renumber);
             if (!kept) {

@@ -61,8 +61,9 @@ inline constexpr ObjLibError NVRAM_BAD_VERSION =
 
 // Opens the file, or creates it with the default entries. A file that can only be read makes the
 // manager non-persistent. One that can't be used is kept under a numbered name ("vm-1.nvram") and
-// replaced. One that is damaged loses what can't be read, and is copied ("vm.nvram.damaged")
-// before; without the copy every change fails. `config` ("nvram_default") must outlive the manager.
+// replaced if its name is "nvram" or ends in ".nvram"; any other file stays as it is. One that is
+// damaged loses what can't be read, and is copied ("vm.nvram.damaged") before; without the copy
+// every change fails. `config` ("nvram_default") must outlive the manager.
 ObjLibError Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey,
                           CfgView* config, std::unique_ptr<NvramManager>* manager);
 

@@ -238,6 +238,13 @@ TEST_F(NvramTest, KeepsAFileThatItCannotUse) {
     failingCalls = {.countdown = 1, .error = ENOSPC, .only = "pwrite"};
     EXPECT_NE(Open(), OBJLIB_SUCCESS);
     EXPECT_EQ(Load(path_), newer);
+
+    // The configuration names a file that is something else.
+    const std::string foreign = directory_.Path("passwd");
+    std::ofstream(foreign) << "root:x:0:0";
+    EXPECT_EQ(Nvrammgr_Open(foreign, NvramMode::Persistent, nullptr, config_.get(), &manager_),
+              NVRAM_BAD_VERSION);
+    EXPECT_EQ(Load(foreign), "root:x:0:0");
 }
 
 TEST_F(NvramTest, NeverLosesAnEntryToAFailure) {

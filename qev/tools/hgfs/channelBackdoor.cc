@@ -1,10 +1,22 @@
 #include "lib/log/guestLog.h"
+#include "lib/thread/vthread.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
 
+void HgfsChannel_Close(HgfsEndedFiles files) {
+    const auto close = [](void* data) {
+        delete static_cast<HgfsEndedFiles*>(data);
+        VThread_DestroyThread(VThread_CurID());
+    };
+    auto* const data = new HgfsEndedFiles(std::move(files));
+    if (!VThread_CreateThread(close, data, "hgfsClose", nullptr)) {
+        delete data;
+    }
+}
+
 void HgfsChannel::Disconnect() {
     if (transport_ != nullptr) {
-        transport_->Disconnect();  // a request can still be using it
+        HgfsChannel_Close(transport_->Disconnect());  // a request can still be using it
         transport_.reset();
         LogDisconnected();
     }

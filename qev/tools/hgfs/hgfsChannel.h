@@ -35,6 +35,10 @@ class HgfsChannel {
     std::shared_ptr<HgfsTransport> transport_;  // null until a request comes
 };
 
+// Closes them on a thread of their own: the machine doesn't wait for a file server that hangs,
+// which is why a user may have ended them.
+void HgfsChannel_Close(HgfsEndedFiles files);
+
 // Null when the machine doesn't have what the channel needs. `server` outlives the channel.
 
 // A request is the argument of the guest RPC command "f", and the reply its answer.

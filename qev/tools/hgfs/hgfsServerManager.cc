@@ -74,7 +74,7 @@ std::unique_ptr<Running> Start() {
     auto running = std::make_unique<Running>();
     running->policy = HgfsSharePolicy::Create([] {
         if (manager.running != nullptr) {
-            manager.running->server->InvalidateObjects();
+            HgfsChannel_Close(manager.running->server->InvalidateObjects());
         }
     });
     if (running->policy == nullptr) {

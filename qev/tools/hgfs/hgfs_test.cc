@@ -1,7 +1,11 @@
 // The shared folders of a machine's file, as the guest reaches them over both channels and clients
 // change them.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cstring>
 #include <fstream>
 #include <map>
@@ -9,6 +13,7 @@
 #include "devices/crosstalk/vmci.h"
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 #include "qev/automation/automationInt.h"
 #include "qev/calls/guestRpc.h"
@@ -39,9 +44,21 @@ void* rpcData = nullptr;
 VMCIDatagramFn datagramHandler = nullptr;
 void* datagramData = nullptr;
 uint8_t guestMemory[16 * 4096];
+std::atomic<ino_t> watchedFile = 0;
+std::atomic<pid_t> closer = 0;  // the thread that has closed it
 
 }  // namespace
 
+int close(int fd) {
+    struct stat status;
+    const bool isWatched = fstat(fd, &status) == 0 && status.st_ino == watchedFile;
+    const auto result = static_cast<int>(syscall(SYS_close, fd));
+    if (isWatched) {
+        closer = gettid();
+        closer.notify_all();
+    }
+    return result;
+}
 void GuestWork_PowerOn() {}
 void GuestWork_Post(std::function<void()> work) { work(); }
 void GuestWork_WithoutLocks(const std::function<void()>& part) { part(); }
@@ -82,7 +99,10 @@ using Bytes = std::vector<uint8_t>;
 
 class SharedFolders : public testing::Test {
   protected:
-    static void SetUpTestSuite() { PollQEV_Install(); }
+    static void SetUpTestSuite() {
+        VThread_Init("test");
+        PollQEV_Install();
+    }
     void SetUp() override {
         ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
         ASSERT_TRUE(FindInitModule("QEVVmdb").init());
@@ -133,8 +153,8 @@ sharedFolder2.hostPath = "/nowhere"
         return request;
     }
     // The status of a request for a folder's attributes; -1 without an answer.
-    static int Look(const std::string& name) {
-        const Bytes request = Request(HGFS_OP_GETATTR_V3, name);
+    static int Look(const std::string& name) { return Ask(Request(HGFS_OP_GETATTR_V3, name)); }
+    static int Ask(const Bytes& request) {
         std::string reply;
         if (rpcHandler == nullptr ||
             !rpcHandler(rpcData,
@@ -181,6 +201,38 @@ TEST_F(SharedFolders, AreSwitchedOnAndOff) {
     ConfigDB_SetBool(false, "isolation.tools.hgfs.channel.backdoor");
     ConfigDB_SetBool(false, "isolation.tools.hgfs.channel.vmci");
     EXPECT_FALSE(HgfsServerManager_ChangeState(true));
+}
+
+// Closing waits for the file server, which can hang. The machine must not.
+TEST_F(SharedFolders, CloseFilesOnOtherThreads) {
+    PowerOn();
+    std::ofstream(directory.Path("file")) << "contents";
+    struct stat status;
+    ASSERT_EQ(stat(directory.Path("file").c_str(), &status), 0);
+    watchedFile = status.st_ino;
+    Bytes open;
+    HgfsWriter(&open).Put<uint32_t>(1).Put(HGFS_OP_OPEN_V3).Put<uint64_t>(0x803).Zeros(56);
+    HgfsWriter(&open).LongName({.name = "Data\0file"s});
+
+    Device* const device = Device_Lookup("Hgfs");
+    const std::function<void()> ends[] = {
+        [&] { device->ops->reset(device); },
+        [&] {
+            EXPECT_TRUE(_zoradvtable_HGFS.SetReadAccess.sync(device, "sharedFolder0", false));
+            Settle();
+            EXPECT_TRUE(_zoradvtable_HGFS.SetReadAccess.sync(device, "sharedFolder0", true));
+            Settle();
+        },
+        [] { HgfsServerManager_ChangeState(false); },
+    };
+    for (const auto& end : ends) {
+        ASSERT_EQ(Ask(open), HGFS_STATUS_SUCCESS);
+        closer = 0;
+        end();
+        closer.wait(0);
+        EXPECT_NE(closer, gettid());
+    }
+    watchedFile = 0;
 }
 
 TEST_F(SharedFolders, AreChangedByTheirModule) {
