@@ -9,8 +9,8 @@
     client.py my.qev --move-to other/my.qev              moves the machine to another process
 
 zorad/modules has a file for each module, with its fields and operations. A machine that asks
-something waits while a client is connected: Bootstrap shows the questions among its messages, and
-"Bootstrap.MessageReply seq=NUMBER choice=NUMBER" answers one.
+something waits while a client is connected. An operation that waits with it shows the question; so
+does Bootstrap, among its messages. "Bootstrap.MessageReply seq=NUMBER choice=NUMBER" answers.
 
     client.py my.qev --login root:secret GuestOps.StartProgram progName=/bin/date
 
@@ -28,6 +28,7 @@ Run this as the machine's user. It needs Debian's packages python3-protobuf and 
     openssl req -x509 -newkey rsa:2048 -nodes -days 3650 -subj /CN=qev -keyout rui.key -out rui.crt
 """
 import argparse
+import contextlib
 import getpass
 import glob
 import hashlib
@@ -43,6 +44,7 @@ import struct
 import subprocess
 import sys
 import tempfile
+import threading
 import time
 
 try:
@@ -160,6 +162,40 @@ class Client:
                 self.receive()
         except (EOFError, ConnectionResetError):
             pass
+
+
+def read_fields(client, messages, module, finish, watch=False):
+    """Yields the module's fields, and with `watch` again at every change."""
+    while True:
+        if watch:  # asked for before the fields are read, so that no change is missed
+            client.changed.clear()
+            client.send(NOTIFY, module)
+        data = finish(client.send(GET_FIELDS, module)).data
+        yield getattr(messages, module).FromString(data)
+        if not watch:
+            return
+        while module not in client.changed:
+            client.receive()
+
+
+def tell_questions(machine, tls):
+    """Prints what the machine asks while an operation takes long: it may wait for the answer."""
+    time.sleep(1)
+    told = set()
+    with contextlib.suppress(EOFError, OSError):  # the machine has ended
+        messages = load_messages("Bootstrap")
+        client = Client(connect(machine, tls))
+        for fields in read_fields(client, messages, "Bootstrap", client.finish, watch=True):
+            for event in fields.messages:
+                is_question = event.type in (messages.Bootstrap.MESSAGE_QUESTION,
+                                             messages.Bootstrap.MESSAGE_HINTQUESTION)
+                if is_question and not (event.answered or event.revoked or event.seq in told):
+                    told.add(event.seq)
+                    buttons = [re.sub(r"^@&!\*@\*@\([^)]*\)|_", "", button)
+                               for button in event.choices.msgIDs]
+                    print(event.text.strip(), *map("{}: {}".format, range(len(buttons)), buttons),
+                          f"Answer by: {sys.argv[0]} {shlex.quote(machine)} Bootstrap.MessageReply "
+                          f"seq={event.seq} choice=NUMBER", sep="\n", file=sys.stderr, flush=True)
 
 
 def message_text(message):
@@ -314,7 +350,7 @@ def main():
         operation, data = pack_arguments(messages, module, operation, arguments)
     try:
         client = Client(connect(options.machine, options.tls))
-    except (ssl.SSLError, ConnectionResetError) as error:
+    except (ssl.SSLError, ConnectionError) as error:
         if not options.tls:
             raise
         sys.exit(f"No encryption: {error}. Has this host a certificate? -h tells how to make one.")
@@ -331,18 +367,12 @@ def main():
         return status
 
     if operation:
+        threading.Thread(target=tell_questions, args=(options.machine, options.tls),
+                         daemon=True).start()
         finish(client.send(CALL, module, operation, data))
         return
-    while True:
-        if options.watch:  # asked for before the fields are read, so that no change is missed
-            client.changed.clear()
-            client.send(NOTIFY, module)
-        fields = getattr(messages, module).FromString(finish(client.send(GET_FIELDS, module)).data)
+    for fields in read_fields(client, messages, module, finish, options.watch):
         print(text_format.MessageToString(fields, as_utf8=True), end="", flush=True)
-        if not options.watch:
-            return
-        while module not in client.changed:
-            client.receive()
 
 
 if __name__ == "__main__":

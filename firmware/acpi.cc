@@ -86,7 +86,7 @@ uint32_t InstallFACS() {
 }
 
 void MakeFADT() {
-    constexpr uint32_t kWbinvd = 1 << 0, kC1 = 1 << 2, kNoSleepButton = 1 << 5, kNoRTCWake = 1 << 6,
+    constexpr uint32_t kWbinvd = 1 << 0, kC1 = 1 << 2, kNoSleepButton = 1 << 5,
                        kResetRegister = 1 << 10, kPhysicalAPIC = 1 << 19;
     constexpr uint16_t kLegacyDevices = 0x1, kHas8042 = 0x2;
     constexpr uint16_t kNoC2 = 101, kNoC3 = 1001;  // latencies that rule the states out
@@ -109,7 +109,7 @@ void MakeFADT() {
     t.U8(0, 0, 0, 0, kCMOSCentury);
     t.U16(kLegacyDevices | kHas8042);
     t.U8(0);
-    t.U32(kWbinvd | kC1 | kNoSleepButton | kNoRTCWake | (resets ? kResetRegister : 0) |
+    t.U32(kWbinvd | kC1 | kNoSleepButton | (resets ? kResetRegister : 0) |
           (physical ? kPhysicalAPIC : 0));
     WriteGenericAddress(t, kSpacePorts, resets, resets ? kResetPort : 0);
     t.U8(resets ? kHardReset : 0, 0, 0, 0);

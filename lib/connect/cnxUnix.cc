@@ -132,6 +132,13 @@ std::unique_ptr<CnxConnection> MakeConnection(CnxHandshake* handshake) {
         return nullptr;
     }
     const int peerFd = handshake->peer.Get();
+    int type = 0;
+    socklen_t size = sizeof type;
+    if (getsockopt(peerFd, SOL_SOCKET, SO_TYPE, &type, &size) != 0 || type != SOCK_STREAM) {
+        // A device such as /dev/zero would never stop sending.
+        Warning("CnxAcceptConnection: The descriptor %d is no stream socket\n", peerFd);
+        return nullptr;
+    }
     if (!FdUtil_SetNonBlocking(peerFd)) {
         Warning("Could not make %d non-blocking: %s\n", peerFd, Err_LastErrnoString());
         return nullptr;

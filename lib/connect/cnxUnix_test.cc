@@ -1,5 +1,6 @@
 #include "lib/connect/cnxUnix.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -212,22 +213,29 @@ TEST_F(LocalSockets, PassDescriptorsToTheProcessOfAConfiguration) {
 
 TEST_F(LocalSockets, RefuseClientsThatTheyDontUnderstand) {
     using namespace std::string_literals;
+    const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM, 0));
+    const Descriptor datagrams(::socket(AF_UNIX, SOCK_DGRAM, 0));
+    const Descriptor endless(open("/dev/zero", O_RDWR));
     const struct {
         size_t descriptors;
         std::string info;
         bool closes;
         const char* log;
+        const Descriptor& passed;
     } cases[] = {
-        {1, "ann\0host\0"s, true, nullptr},
-        {1, "ann\0"s, true, "No username or IP address"},
-        {1, "\0host\0"s, true, "No username or IP address"},
-        {1, std::string(1793, 'x'), true, "Failed to read cnx handshake data: too long"},
-        {1, "ann\0host\0"s, false, "Failed to read cnx handshake data: Connection timed out"},
-        {0, "ann\0host\0"s, true, "control message is NULL"},
-        {2, "ann\0host\0"s, true, "bad control message (len 24, expected 20"},
-        {3, "ann\0host\0"s, true, "bad control message (len 24, expected 20"},
-        {0, "", true, ""},
-        {0, "", false, "recvmsg failed: Connection timed out"},
+        {1, "ann\0host\0"s, true, nullptr, socket},
+        {1, "ann\0host\0"s, true, "is no stream socket", endless},
+        {1, "ann\0host\0"s, true, "is no stream socket", datagrams},
+        {1, "ann\0"s, true, "No username or IP address", socket},
+        {1, "\0host\0"s, true, "No username or IP address", socket},
+        {1, std::string(1793, 'x'), true, "Failed to read cnx handshake data: too long", socket},
+        {1, "ann\0host\0"s, false, "Failed to read cnx handshake data: Connection timed out",
+         socket},
+        {0, "ann\0host\0"s, true, "control message is NULL", socket},
+        {2, "ann\0host\0"s, true, "bad control message (len 24, expected 20", socket},
+        {3, "ann\0host\0"s, true, "bad control message (len 24, expected 20", socket},
+        {0, "", true, "", socket},
+        {0, "", false, "recvmsg failed: Connection timed out", socket},
     };
     ASSERT_TRUE(CnxUnix_InitSocketDir());
     const auto listener = Listen("mks");
@@ -250,7 +258,8 @@ TEST_F(LocalSockets, RefuseClientsThatTheyDontUnderstand) {
                 message.msg_controllen = CMSG_SPACE(row.descriptors * sizeof(int));
                 cmsghdr* header = CMSG_FIRSTHDR(&message);
                 *header = {CMSG_LEN(row.descriptors * sizeof(int)), SOL_SOCKET, SCM_RIGHTS};
-                // Three times the standard input.
+                std::fill_n(reinterpret_cast<int*>(CMSG_DATA(header)), row.descriptors,
+                            row.passed.Get());
             }
             ASSERT_EQ(sendmsg(client.Get(), &message, 0), 1);
             ASSERT_EQ(write(client.Get(), row.info.data(), row.info.size()),
@@ -291,8 +300,9 @@ TEST_F(LocalSockets, ASilentClientKeepsNobodyWaiting) {
         EXPECT_EQ(pid, getpid());
         return socket;
     };
+    const Descriptor passed(::socket(AF_UNIX, SOCK_STREAM, 0));
     const auto handOver = [&](Descriptor socket, const char* address) {
-        EXPECT_TRUE(CnxUnix_PassFD(socket.Get(), 0, {.address = address}));
+        EXPECT_TRUE(CnxUnix_PassFD(socket.Get(), passed.Get(), {.address = address}));
         socket.Reset();
         arrivals.Await(arrivals.clients.size() + 1);
         ASSERT_NE(arrivals.clients.back(), nullptr) << capturedLog;
@@ -345,6 +355,7 @@ TEST_F(LocalSockets, LetOneProcessServeAConfiguration) {
     EXPECT_EQ(fs::read_symlink(CnxProcessDir() + "/configFile"), config);
     EXPECT_TRUE(CnxUnix_SetConfigFileLink(config, false));
     EXPECT_FALSE(fs::is_symlink(CnxProcessDir() + "/configFile"));
+    EXPECT_TRUE(CnxUnix_SetConfigFileLink(config, false));  // it is gone
 
     // The second process takes over from the first.
     fs::remove(links[0]);

@@ -34,6 +34,13 @@ bool ClipAxis(int64_t start, uint32_t size, uint32_t limit, uint32_t* position, 
 // reaches.
 uint32_t BorderFor(double scale) { return static_cast<uint32_t>(std::max(1 / scale, scale)) + 1; }
 
+// Whether that many pixels, with their border, are few enough before and after the scaling.
+bool CanScale(uint32_t size, double scale) {
+    constexpr double kMaxSize = 2048;
+    const double paddedSize = size + 2 * (std::max(1 / scale, scale) + 1);
+    return paddedSize * std::max(1.0, scale) <= kMaxSize;
+}
+
 // How a pointer's planes are scaled.
 struct Scaling {
     Scaling(const RasterCursor& cursor, double scaleX, double scaleY)
@@ -129,6 +136,9 @@ void Raster_AlphaBlend(void* destination, uint32_t destinationX, uint32_t destin
 std::unique_ptr<RasterCursor> Raster_ScaleCursor(const RasterCursor& cursor, double scaleX,
                                                  double scaleY) {
     VERIFY(scaleX > 0 && scaleY > 0);
+    if (!CanScale(cursor.width, scaleX) || !CanScale(cursor.height, scaleY)) {
+        return nullptr;
+    }
     const Scaling scaling(cursor, scaleX, scaleY);
     auto scaled = std::make_unique<RasterCursor>();
     scaled->type = cursor.type;

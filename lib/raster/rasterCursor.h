@@ -46,7 +46,8 @@ void Raster_AlphaBlend(void* destination, uint32_t destinationX, uint32_t destin
                        uint32_t destinationStride, const void* source, uint32_t sourceX,
                        uint32_t sourceY, uint32_t sourceStride, uint32_t width, uint32_t height);
 // A new pointer for a scaled screen. It has a transparent border, which the smoothing needs, so it
-// is somewhat larger than the factors say.
+// is somewhat larger than the factors say. Null for factors that would need a huge image, such as
+// those of a screen of a few pixels that fills a window.
 std::unique_ptr<RasterCursor> Raster_ScaleCursor(const RasterCursor& cursor, double scaleX,
                                                  double scaleY);
 

@@ -350,13 +350,8 @@ void VmdbCnxClearMount(VmdbCnx* cnx, const std::string& local) {
     VmdbDb* const db = cnx->db;
     const VmdbLockScope locked(db);
     std::vector<VmdbUpdate> unsets;
+    VmdbDbListUnsets(db, local, &unsets);
     const auto subtree = VmdbSubtree(db->tuples, local);
-    for (const auto& [path, tuple] : subtree) {
-        if (tuple.isSet) {
-            unsets.push_back(
-                {VmdbAction::Unset, std::string(path), tuple.State().value, tuple.generation + 1});
-        }
-    }
     db->tuples.erase(subtree.begin(), subtree.end());
     VmdbDbNotifyUpdates(db, cnx->context.get(), VmdbOrigin::Publisher, unsets);
 }

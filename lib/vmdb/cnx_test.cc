@@ -313,6 +313,17 @@ TEST_F(Publisher, RemovesAnElementOnlyWithAllItsRights) {
     EXPECT_EQ(VmdbDb_Count(db_.get(), "/t/list/", VmdbTree::Tuples), 1);
 }
 
+// A peer needn't know all the values in the element that it removes.
+TEST_F(Publisher, TellsTheOthersWhatWentWithAnElement) {
+    const Client one = Connect();
+    const Client two = Connect();
+    Ask(two, {"SUBSCRIBE", kNL, "/t/list/#5/", kNL, kNL});
+    Send(one, Message({"TUPLES", "/t/", kNL, "1", "0", "list/#5/v", "1", "a", kNL, kNL}) +
+                  Message({"TUPLES", "/t/", kNL, "2", "0", "list/#5/", "1", "", kNL, kNL}));
+    EXPECT_THAT(Received(two), ElementsAre("TUPLES", "/t/list/#5/", kNL, "2", "0", "", "1", "", kNL,
+                                           "2", "0", "v/", "2", "", kNL, kNL));
+}
+
 TEST_F(Publisher, ClosesWithThePeerAndOnRequest) {
     std::string lost;
     Vmdb_SetCtxParam(ctx_.get(), {.clientData = &lost});

@@ -30,6 +30,16 @@ bool TakeBatch(VmdbCallback* callback, std::vector<VmdbUpdate>* batch, VmdbCtxPa
     return true;
 }
 
+// The committer has removed an element. What it hasn't heard of yet has gone along.
+void ForgetRemoved(VmdbCallback* callback, const VmdbUpdate& update) {
+    if ((callback->flags & VMDB_CB_UPDATES) && update.action == VmdbAction::Unset &&
+        VmdbUtil_IsElementPath(update.path)) {
+        const auto below = VmdbSubtree(callback->updates, update.path);
+        callback->updates.erase(below.begin(), below.end());
+        callback->pending = !callback->updates.empty();
+    }
+}
+
 }  // namespace
 
 void VmdbDbWakeCtx(const VmdbCtx* context) {
@@ -52,8 +62,11 @@ void VmdbDbNotifyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin
             update.action == VmdbAction::Unset && !VmdbUtil_FindCmdArray(update.path).empty();
         db->callbacks.ForEachMatch(update.path, [&](VmdbCallback* callback, bool exact) {
             if ((commandUnset && !(callback->flags & VMDB_CB_CMD_UNSETS)) ||
-                (!exact && !(callback->flags & VMDB_CB_SUBTREE)) ||
-                callback->context == unconcerned) {
+                (!exact && !(callback->flags & VMDB_CB_SUBTREE))) {
+                return;
+            }
+            if (callback->context == unconcerned) {
+                ForgetRemoved(callback, update);
                 return;
             }
             if (callback->flags & VMDB_CB_UPDATES) {

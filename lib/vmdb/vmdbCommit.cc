@@ -87,10 +87,15 @@ void ResetGenerations(VmdbDb* db, std::string_view path) {
     }
 }
 
+bool RemovesElement(const VmdbUpdate& update) {
+    return update.action == VmdbAction::Unset && update.seq != 0 &&
+           VmdbUtil_IsElementPath(update.path);
+}
+
 void Apply(VmdbDb* db, const VmdbUpdate& update) {
     if (update.action == VmdbAction::Unset && update.seq == 0) {
         ResetGenerations(db, update.path);
-    } else if (update.action == VmdbAction::Unset && VmdbUtil_IsElementPath(update.path)) {
+    } else if (RemovesElement(update)) {
         const auto element = VmdbSubtree(db->tuples, update.path);
         db->tuples.erase(element.begin(), element.end());
     } else if (update.action != VmdbAction::Get) {
@@ -170,6 +175,15 @@ VmdbTupleState VmdbDbGetTuple(const VmdbDb* db, std::string_view path) {
     return found == db->tuples.end() ? VmdbTupleState() : found->second.State();
 }
 
+void VmdbDbListUnsets(const VmdbDb* db, std::string_view path, std::vector<VmdbUpdate>* unsets) {
+    for (const auto& [key, tuple] : VmdbSubtree(db->tuples, path)) {
+        if (tuple.isSet) {
+            unsets->push_back(
+                {VmdbAction::Unset, std::string(key), tuple.State().value, tuple.generation + 1});
+        }
+    }
+}
+
 VmdbCnx* VmdbDbFindMount(const VmdbDb* db, std::string_view path) {
     // No mount lies below another, so that only the last one before the path can hold it.
     auto at = db->mounts.upper_bound(path);
@@ -205,9 +219,16 @@ VmdbError VmdbDbCommitUpdates(VmdbCtx* context, std::span<const VmdbUpdate> upda
 void VmdbDb_ApplyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin,
                          std::span<const VmdbUpdate> updates) {
     const VmdbLockScope locked(db);
+    // Whoever removes an element also unsets the values there, as far as he knows them. Callbacks
+    // hear of the others too, or they would keep them. Nobody follows what becomes of a command.
+    std::vector<VmdbUpdate> unlisted;
     for (const VmdbUpdate& update : updates) {
+        if (RemovesElement(update) && VmdbUtil_FindCmdArray(update.path).empty()) {
+            VmdbDbListUnsets(db, update.path, &unlisted);
+        }
         Apply(db, update);
     }
+    VmdbDbNotifyUpdates(db, committer, origin, unlisted);
     VmdbDbNotifyUpdates(db, committer, origin, updates);
 }
 

@@ -47,8 +47,10 @@ VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_vi
         case VmdbType::Enum:
             return verdict(value && std::ranges::count(ChoicesOf(node), text) != 0);
         case VmdbType::Xref:
-            return verdict(!value || VmdbUtil_SamePath(VmdbUtil_SchemaPath(text),
-                                                       node.Declaration().xrefTarget));
+            // A wildcard in the place of an element would choose none.
+            return verdict(text.empty() || (VmdbUtil_IsConcretePath(text) &&
+                                            VmdbUtil_SamePath(VmdbUtil_SchemaPath(text),
+                                                              node.Declaration().xrefTarget)));
         case VmdbType::OneOf:
             return verdict(text.empty() ||
                            (text.find('/') == std::string::npos &&

@@ -167,6 +167,8 @@ std::string VmdbLoggedValue(const VmdbSchemaNode* node, VmdbValue value);
 // ---- Commits and callbacks -------------------------------------------------------------------
 
 VmdbTupleState VmdbDbGetTuple(const VmdbDb* db, std::string_view path);
+// Adds the updates that would unset each value at and below the path.
+void VmdbDbListUnsets(const VmdbDb* db, std::string_view path, std::vector<VmdbUpdate>* unsets);
 
 enum class VmdbOrigin {
     Local,

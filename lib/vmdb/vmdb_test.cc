@@ -184,6 +184,7 @@ TEST_F(Vmdb, TakesOnlyValuesOfTheType) {
         {"op", "..", false},
         {"link", "/t/list/#2", true},
         {"link", "../cmd/##2", false},
+        {"link", "../list/#", false},
         {"str", std::string_view("a\0b", 3), false},
         {"pin", "open sesame", false},
     };
@@ -394,6 +395,9 @@ TEST_F(Vmdb, DeliversTheLatestUpdatesByElementOnceReleased) {
     Set("list/#3/v");
     EXPECT_EQ(Vmdb_Set(other_.get(), "list/#4/v", "a"), 0);
     EXPECT_THAT(Delivered(), ElementsAre("/t/list/#4/v/=a;"));
+    EXPECT_EQ(Vmdb_Set(other_.get(), "list/#4/v", "b"), 0);
+    EXPECT_EQ(Vmdb_Unset(ctx_, "list/#4"), 0);
+    EXPECT_THAT(Delivered(), IsEmpty());
 
     std::vector<VmdbUpdate> undelivered;
     EXPECT_EQ(Vmdb_Set(other_.get(), "list/#5/v", "b"), 0);

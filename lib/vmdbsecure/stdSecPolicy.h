@@ -2,10 +2,13 @@
 //
 // Every user and every path falls into a group. Below the root of a sub-policy:
 //
-//     secgroups/#n/rule        a pattern: of paths when it begins with "/", else of whole user
-//     names secgroups/#n/group       the group of what it matches rules/#s/group           a group
-//     of users, rules/#s/#o/group        a group of paths, rules/#s/#o/access       and what the
-//     one may do with the other: "R", "W" or nothing
+// | node                | holds                                                                 |
+// |---------------------|-----------------------------------------------------------------------|
+// | secgroups/#n/rule   | a pattern: of paths if it begins with "/", else of whole user names   |
+// | secgroups/#n/group  | the group of what it matches                                          |
+// | rules/#s/group      | a group of users                                                      |
+// | rules/#s/#o/group   | a group of paths                                                      |
+// | rules/#s/#o/access  | what the one may do with the other: "R", "W" or "N" for nothing       |
 //
 // "#/" in a pattern matches any element. What no pattern matches, and a context without a user,
 // falls into one last group. Without a rule everybody may read, and write within the own group.

@@ -193,6 +193,7 @@ TEST(LinuxInput, KeysAndMovementsArrive) {
         std::ofstream(guest.Path("vm.qev"), std::ios::app)
             << "RemoteDisplay.vnc.keyMapFile = \"" << guest.Path("de") << "\"\n";
         ASSERT_TRUE(guest.Start());
+        EXPECT_EQ(guest.Run("echo runs"), "runs\n");  // a keyboard keeps few keys for later
         TypeGerman(screen.Watch().get(), &keyboard);
     }
     guest.PowerOff();

@@ -9,6 +9,7 @@
 #include "lib/log/log.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
+#include "lib/zorad/zoradResult.h"
 #include "mks/input/mksInputState.h"
 #include "mks/input/mksKeyboard.h"
 #include "mks/main/mksLocks.h"
@@ -62,8 +63,14 @@ bool SendKeyEvent(Device*, int32_t usage, int32_t modifiers) {
 }
 
 bool SendKeySequence(Device*, const std::optional<std::string>& sequence) {
-    const MKSLockScope lock;
-    return !sequence || MKSInput_TypeString(*sequence);
+    return Zorad_RunWithMessages([&](MsgList* messages) {
+        const MKSLockScope lock;
+        const bool typed = !sequence || MKSInput_TypeString(*sequence);
+        if (!typed) {
+            Zorad_ErrInvalidArgument(messages);  // the keyboard hasn't all of its characters
+        }
+        return typed;
+    });
 }
 
 // ---- Pictures ----------------------------------------------------------------------------------

@@ -224,11 +224,6 @@ std::unique_ptr<RasterCursor> SWBCursorImage_Scale(const RasterCursor& cursor, S
         (isSmaller && !mks.config.allowCursorScaleDown)) {
         return nullptr;
     }
-    // A window that shows a few pixels in large would need a huge image.
-    const uint32_t max = RenderMain_GetMaxTextureSize();
-    if (cursor.width * scale.x > max || cursor.height * scale.y > max) {
-        return nullptr;
-    }
     const std::unique_ptr<RasterCursor> converted =
         mks.config.convertANDXORCursor ? SWBCursorImage_ToAlpha(cursor, SWBInvert::Refuse)
                                        : nullptr;

@@ -100,7 +100,10 @@ TEST_F(SWBCursorTest, ScalingObeysTheSettings) {
                                  .pixels = std::vector<uint32_t>(16, 0xFF000000)};
     EXPECT_EQ(SWBCursorImage_Scale(cursor, {1, 1}), nullptr);
     EXPECT_EQ(SWBCursorImage_Scale(cursor, {0, 2}), nullptr);
+    // A guest's screen of a few pixels fills the window, and a large one is shown in one pixel.
     EXPECT_EQ(SWBCursorImage_Scale(cursor, {1e6, 2}), nullptr);
+    EXPECT_EQ(SWBCursorImage_Scale(cursor, {2, 100}), nullptr);
+    EXPECT_EQ(SWBCursorImage_Scale(cursor, {1.0 / 8192, 1.0 / 8192}), nullptr);
     const auto doubled = SWBCursorImage_Scale(cursor, {2, 2});
     ASSERT_TRUE(doubled);
     EXPECT_GE(doubled->width, 8u);

@@ -71,7 +71,7 @@ detach
 )");
     SCOPED_TRACE(output);
     EXPECT_THAT(output, ContainsRegex("  2 +Thread 2"));
-    EXPECT_THAT(output, HasSubstr("opens /"));
+    EXPECT_THAT(output, ContainsRegex("opens [/a-z]+"));
     EXPECT_THAT(output, HasSubstr("breakpoint already hit 51 times"));
     EXPECT_THAT(output, ContainsRegex("Old value = [0-9]+\nNew value = [0-9]+"));
     EXPECT_THAT(output, HasSubstr("runs /init\n"));

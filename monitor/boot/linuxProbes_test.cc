@@ -4,6 +4,7 @@
 #include <fstream>
 #include <regex>
 #include <sstream>
+#include <thread>
 
 #include "monitor/boot/testing/linuxGuest.h"
 
@@ -53,9 +54,12 @@ TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
                    "                           (exit)))))"),
               "");
     // It ends by itself.
-    guest.Run("until sleep 2; do true; done");
+    const std::string lastWords = "VProbe: Script exit requested\n";
+    for (int i = 0; i < 600 && !Output(guest).ends_with(lastWords); i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
     EXPECT_THAT(Output(guest), HasSubstr("first ends\n20 ticks, 1 0\n"));
-    EXPECT_THAT(Output(guest), HasSubstr("VProbe: Script exit requested\n"));
+    EXPECT_THAT(Output(guest), HasSubstr(lastWords));
 
     EXPECT_THAT(load("(vprobe Disk_IOStart (f))"), HasSubstr("call to undefined function: f"));
     EXPECT_THAT(guest.Ask("VProbe").value_or(""),

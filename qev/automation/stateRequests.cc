@@ -258,6 +258,8 @@ bool ZoradVMAutomation_UnpauseVM(Device*) { return ZoradVMAutomationPause(false)
 const VMAutomationHandlers vmAutomationStateHandlers = kHandlers;
 
 const ZoradVTable_VMAutomation _zoradvtable_VMAutomation = {
+    .fieldsGet = [](Device*,
+                    VMAutomationFields* fields) { fields->vmUptime = VMAutomationGetUptime(); },
     .PauseVM = {.sync = ZoradVMAutomation_PauseVM},
     .UnpauseVM = {.sync = ZoradVMAutomation_UnpauseVM},
 };

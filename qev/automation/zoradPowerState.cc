@@ -251,7 +251,10 @@ void ZoradPowerState_Register() {
     Device_Register(device);
     powerStateDevice = device;
     Publish([](Fields* fields) {
+        // The file tells of the last run until this one has come up.
         *fields = {.powerState = Fields::POWER_STATE_ON,
+                   .cleanShutdown = ConfigDB_GetBool(false, "cleanShutdown"),
+                   .softPowerOff = ConfigDB_GetBool(false, "softPowerOff"),
                    .powerTypeForPowerOn = GetConfiguredType("powerOn"),
                    .powerTypeForPowerOff = GetConfiguredType("powerOff"),
                    .powerTypeForSuspend = GetConfiguredType("suspend"),

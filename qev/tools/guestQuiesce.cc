@@ -7,6 +7,7 @@
 
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/zorad/zoradResult.h"
 #include "qev/main/device/device.h"
 #include "qev/tools/toolsBackup.h"
 #include "qev/zorad/zoradRequest.h"
@@ -19,6 +20,10 @@ enum class State { Idle, Beginning, Quiesced, Ending };
 State state = State::Idle;
 ZoradRequest request;  // the one that waits, if any
 
+void Fail(SnapshotError error) {
+    Zorad_ReplyError(std::exchange(request, {}), MsgList_CreateStr(Snapshot_Err2String(error)));
+}
+
 void HaveBegun(void*, bool, SnapshotError error) {
     constexpr char kName[] = "GuestQuiesceBeginCb";
     if (!error.Failed()) {
@@ -30,7 +35,7 @@ void HaveBegun(void*, bool, SnapshotError error) {
             error.type, static_cast<int>(state));
     } else {
         Log("%s: Quiesce begin operation failed, error %d.\n", kName, error.type);
-        Zorad_ReplyError(std::exchange(request, {}));
+        Fail(error);
     }
     state = State::Idle;
 }
@@ -39,10 +44,16 @@ void HaveEnded(void*, bool, SnapshotError error) {
     state = State::Idle;
     if (error.Failed()) {
         Log("%s: Quiesce end operation failed, error %d.\n", "GuestQuiesceEndCb", error.type);
-        Zorad_ReplyError(std::exchange(request, {}));
+        Fail(error);
     } else {
         Zorad_ReplyDone(std::exchange(request, {}));
     }
+}
+
+void Refuse(const ZoradRequest& untimely) {
+    MsgList messages;
+    Zorad_ErrInvalidVMState(&messages);
+    Zorad_ReplyError(untimely, messages);
 }
 
 void Begin(Device*, const ZoradRequest& newRequest, bool quiesceApps, bool quiesceFS,
@@ -51,7 +62,7 @@ void Begin(Device*, const ZoradRequest& newRequest, bool quiesceApps, bool quies
     if (state != State::Idle) {
         Log("%s: Quiesce is already in progress, state = %d.\n", "GuestQuiesceBegin",
             static_cast<int>(state));
-        return Zorad_ReplyError(newRequest);
+        return Refuse(newRequest);
     }
     state = State::Beginning;
     request = newRequest;
@@ -68,7 +79,7 @@ void End(Device*, const ZoradRequest& newRequest) {
     if (state != State::Quiesced) {
         Log("%s: Mismatched or stale end quiesce, state = %d.\n", "GuestQuiesceEnd",
             static_cast<int>(state));
-        return Zorad_ReplyError(newRequest);
+        return Refuse(newRequest);
     }
     state = State::Ending;
     request = newRequest;

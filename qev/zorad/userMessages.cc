@@ -176,6 +176,7 @@ void Zorad_MessageQueue(VUIDialogType type, int detail, const MsgList& messages,
         MsgList_HasMsg(messages) ? messages.messages.front().id.c_str() : "";
     Event event = {
         .seq = id, .id = firstId, .text = Msg_ListToString(messages), .msgList = messages};
+    event.msgList.messages.reverse();  // the newest first, as clients' side expects it
     SetDetails(type, detail, buttons, &event);
     RunOnMain([event = std::move(event)] {
         BootstrapFields* const fields = ZoradBootstrap_GetFields();

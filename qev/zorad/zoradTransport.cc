@@ -222,8 +222,12 @@ void HaveBytes(void*, int, AsyncSocket*, void* data) {
         Warning("%s: Invalid payload received\n", "ZoradTransportProcessClientPayload");
         CloseClient(client, ASOCKERR_INVALID);
     } else if (!client->IsConnected()) {
-        Warning("%s: The recent callback disconnected the transport.\n",
-                "ZoradTransportProcessClientPayload");
+        const uint64_t opcode = client->header.opcode;
+        Warning("%s: The recent %s callback disconnected the transport.\n",
+                "ZoradTransportProcessClientPayload",
+                opcode == ZORAD_CALL     ? "RPC"
+                : opcode == ZORAD_NOTIFY ? "NOTIFY"
+                                         : "QUERY");
     } else {
         Receive(client);
     }

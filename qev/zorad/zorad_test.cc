@@ -409,14 +409,17 @@ TEST_F(Server, TellsWhyAPowerOnFails) {
 
 TEST_F(Server, ShowsTheUsersMessages) {
     const auto queue = [](int id) {
-        Zorad_MessageQueue(VUIDialogType::Question, 1,
-                           MsgList_Create("@&!*@*@(msg.question)Which?"), Msg_YesNoButtons, id);
+        Msg_AppendFormatted("@&!*@*@(msg.cause)There are two.");
+        Msg_AppendFormatted("@&!*@*@(msg.question)Which?");
+        Zorad_MessageQueue(VUIDialogType::Question, 1, Msg_TakeList(), Msg_YesNoButtons, id);
     };
     std::thread(queue, 1).join();
     RunPasses();
     const std::vector<BootstrapFields::MessageEvent>& events = ZoradBootstrap_GetFields()->messages;
     ASSERT_EQ(events.size(), 1U);
-    EXPECT_EQ(events[0].id, "msg.question");
+    EXPECT_EQ(events[0].id, "msg.cause");
+    EXPECT_EQ(events[0].text, "There are two.\nWhich?\n");
+    EXPECT_EQ(events[0].msgList.messages.front().id, "msg.question");  // goes out as the last
     EXPECT_EQ(events[0].choices.cancelChoice, 1);
     EXPECT_EQ(events[0].choices.defaultChoice, 1);
     for (int id = 2; id <= 21; ++id) {

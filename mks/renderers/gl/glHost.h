@@ -34,7 +34,7 @@ void GLHost_DestroyWindow(uint32_t id);
 uint32_t GLHost_FindWindow(uint64_t hostWindow);  // or SWB_NO_WINDOW
 bool GLHost_GetWindowHandles(uint32_t id, uint64_t* hostWindow, uint64_t* backendWindow);
 // Draws go to the window's hidden buffer from here, and appear with GLHost_SwapBuffers, which also
-// ends that.
+// ends that. False for a window that has gone.
 [[nodiscard]] bool GLHost_MakeWindowCurrent(uint32_t id);
 void GLHost_SwapBuffers();
 

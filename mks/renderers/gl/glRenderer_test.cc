@@ -4,10 +4,12 @@
 
 #include <cstring>
 
+#include "mks/renderers/gl/glHost.h"
 #include "mks/renderers/gl/glSurfaceCopy.h"
 #include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/gl/vmgl.h"
 #include "mks/renderers/testing/plainScene.h"
+#include "mks/swb/swbWindow.h"
 
 namespace {
 
@@ -150,6 +152,26 @@ TEST_P(GLRendererTest, PresentsColoursAsTheyAre) {
     EXPECT_EQ(read(0, 0), 0xAA5500u);
     EXPECT_EQ(read(31, 0), 0x123456u);
     EXPECT_EQ(read(0, 31), 0x123456u);
+}
+
+// Mesa would write past the end of its memory.
+TEST(GLHost, DoesNotDrawToWindowsThatHaveGone) {
+    GLTest gl({.egl = false});
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    Display* const display = XConnection_GetRenderingDisplay();
+    SWBWindow window;
+    window.id = 1;
+    window.destRect = {0, 0, 100, 80};
+    window.hostWindow = MKSXlib_XCreateWindow(display, MKSXlib_DefaultRootWindow(display), 0, 0,
+                                              100, 80, 0, 0, InputOutput, nullptr, 0, nullptr);
+    ASSERT_TRUE(GLHost_DefineWindow(window));
+    EXPECT_TRUE(GLHost_MakeWindowCurrent(window.id));
+    MKSXlib_XDestroyWindow(display, window.hostWindow);
+    GLHost_ReleaseCurrent();
+    GLHost_MakeCurrent();
+    EXPECT_FALSE(GLHost_MakeWindowCurrent(window.id));
 }
 
 }  // namespace

@@ -41,8 +41,10 @@ bool PresentWindow(const SWBWindow& window, uint32_t surface, const miRegion& re
     if (width == 0 || height == 0) {
         return true;
     }
-    if (!GLHost_MakeWindowCurrent(window.id) ||
-        !Draw(surface, {0, 0, 0, width, height, 1}, width, height)) {
+    if (!GLHost_MakeWindowCurrent(window.id)) {
+        return true;  // it has gone, and another attempt wouldn't help
+    }
+    if (!Draw(surface, {0, 0, 0, width, height, 1}, width, height)) {
         return false;
     }
     GLHost_SwapBuffers();

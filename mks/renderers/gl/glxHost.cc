@@ -429,11 +429,8 @@ bool Start() {
     return true;
 }
 
-// A user interface may have destroyed its window, and ours with it.
-bool MakeCurrent() {
-    return SetCurrent(host.target) ||
-           (host.target != host.hidden.surface && SetCurrent(host.target = host.hidden.surface));
-}
+// Not on a window in a user interface's, which may be gone.
+bool MakeCurrent() { return SetCurrent(host.target = host.hidden.surface); }
 
 // Also after the server has gone: the driver is unloaded when the display is closed, and the next
 // one would call it for a context that is still current on this thread.
@@ -542,6 +539,14 @@ void DisableSwapInterval() {
     }
 }
 
+bool Exists(Window window) {
+    Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    return MKSXlib_XGetGeometry(host.display, window, &root, &x, &y, &width, &height, &border,
+                                &depth) != 0;
+}
+
 bool MakeWindowCurrent(uint32_t id) {
     const auto found = host.children.find(id);
     if (found == host.children.end()) {
@@ -550,7 +555,10 @@ bool MakeWindowCurrent(uint32_t id) {
     if (host.target != found->second.drawable.surface) {
         _vmglFlush();
         host.target = found->second.drawable.surface;
-        if (!SetCurrent(host.target)) {
+        // A user interface may have destroyed its window, and ours with it. The driver makes such a
+        // one current all the same, and Mesa's then draws past the end of its memory. A window that
+        // goes later does no harm.
+        if (!SetCurrent(host.target) || !Exists(found->second.drawable.window)) {
             SetCurrent(host.target = host.hidden.surface);
             return false;
         }
