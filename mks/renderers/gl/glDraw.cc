@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "mks/main/mks.h"
@@ -429,6 +430,11 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         enabled |= 1U << reg;
     }
     if (numFetched != 0) {
+        static bool isLogged = false;
+        if (!std::exchange(isLogged, true)) {
+            Log("GLDraw: Shader has %d attributes, supported %d attributes!\n", layout->count,
+                glManager.maxVertexAttribs);
+        }
         _vmglUniform1i(_vmglGetUniformLocation(program.name, "baseInstance"),
                        vmGL_ARB_base_instance.present ? static_cast<GLint>(call.startInstance) : 0);
     }
