@@ -63,20 +63,23 @@ class End {
         }
     }
 
-    // Sends on one of the channels, which may close meanwhile, or closes it.
+    // Sends on one of the channels, which may close meanwhile, or closes it. The first one stays.
     void Use(std::mt19937* random) {
         KbzChannel* channel = nullptr;
+        bool isFirst = false;
         {
             const std::lock_guard hold(mutex_);
             if (!channels_.empty()) {
-                channel = channels_[(*random)() % channels_.size()];
+                const size_t i = (*random)() % channels_.size();
+                isFirst = i == 0;
+                channel = channels_[i];
                 KBZLIB_AddRefChannel(channel);
             }
         }
         if (channel == nullptr) {
             return;
         }
-        if ((*random)() % 500 == 0) {
+        if (!isFirst && (*random)() % 500 == 0) {
             KBZLIB_CloseChannel(channel, (*random)() % 2);
         } else if (numSending_ < 200) {
             const uint32_t length = 1 + (*random)() % 400;
@@ -154,7 +157,6 @@ class KbzThreads : public AsyncSocketTest {
 
 TEST_F(KbzThreads, EndWhileEverythingIsUnderWay) {
     std::mt19937 random(1);
-    int numReceived = 0;
     const char* const wanted = getenv("KBZ_THREADS_ROUNDS");
     const int rounds = wanted != nullptr ? atoi(wanted) : 8;
     for (int round = 0; round < rounds; round++) {
@@ -168,11 +170,18 @@ TEST_F(KbzThreads, EndWhileEverythingIsUnderWay) {
                 std::mt19937 own(seed);
                 while (!stop) {
                     end->Use(&own);
+                    std::this_thread::sleep_for(std::chrono::microseconds(50));
                 }
             });
         }
         Descriptor line;  // the client's end, to break it
-        for (int step = 0; step < 200; step++) {
+        const auto numReceived = [&] { return agent.numReceived + client.numReceived; };
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        for (int step = 0; step < 200 || numReceived() < 100; step++) {
+            if (std::chrono::steady_clock::now() > end) {
+                ADD_FAILURE() << "only " << numReceived() << " messages came";
+                break;
+            }
             if (agent.needsSocket && client.needsSocket) {
                 int fds[2];
                 ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, fds));
@@ -184,7 +193,6 @@ TEST_F(KbzThreads, EndWhileEverythingIsUnderWay) {
             }
             Poll_LoopTimeout(false, nullptr, PollClassMain, 1000);
         }
-        numReceived += agent.numReceived + client.numReceived;
         client.Finish();
         agent.Finish();
         stop = true;
@@ -192,7 +200,6 @@ TEST_F(KbzThreads, EndWhileEverythingIsUnderWay) {
             sender.join();
         }
     }
-    EXPECT_GT(numReceived, 20 * rounds);
 }
 
 }  // namespace
