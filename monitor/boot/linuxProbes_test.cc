@@ -66,8 +66,8 @@ TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
     EXPECT_THAT(guest.Ask("VProbe").value_or(""),
                 HasSubstr("errors: \"call to undefined function: f\""));
     // The monitor has a stack of its own.
-    EXPECT_EQ(load("(vprobe QEV10Hz (logstr \"again\")) (vprobe VMMLoad (logint (!= (getra 1) 0)))"),
-              "");
+    EXPECT_EQ(
+        load("(vprobe QEV10Hz (logstr \"again\")) (vprobe VMMLoad (logint (!= (getra 1) 0)))"), "");
     EXPECT_THAT(guest.Ask("VProbe").value_or(""), Not(HasSubstr("errors: ")));
     guest.PowerOff();  // with the script
     EXPECT_THAT(Output(guest), ContainsRegex("1again"));
