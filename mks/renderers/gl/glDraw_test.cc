@@ -187,6 +187,30 @@ TEST_P(GLDrawTest, DestroyedBuffersAreNotRead) {
     EXPECT_EQ(CountPainted(), numPainted);
 }
 
+// The shader declares more than the buffer has, so that GL can't read it in its place.
+TEST_P(GLDrawTest, ConstantsAreTheNewest) {
+    constexpr uint32_t kDeclared = 4;
+    state_.stages[1].shaderId = DefineShader(
+        1,
+        SM4Stream(SM4_PS_4_0, {SM4Instr(SM4_OP_DCL_CONSTANT_BUFFER,
+                                        {SM4Src(SM4_OPERAND_CONSTANT_BUFFER, 2), 0, kDeclared}),
+                               SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                               SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
+                                                     SM4Src(SM4_OPERAND_CONSTANT_BUFFER, 2), 0, 0}),
+                               SM4Instr(SM4_OP_RET)}));
+    const Point red = {1, 0, 0, 1}, green = {0, 1, 0, 1};
+    const uint32_t buffer = DefineBuffer(&red, sizeof red, MKS_SURFACE_CONSTANT_BUFFER);
+    state_.stages[1].constantBuffers[0] = {buffer, 0, sizeof red};
+    Draw();
+    EXPECT_EQ(Pixel(3, 3), 0xFFFF0000u);
+    MKSRenderImageMap map;
+    Ops().MapImage({buffer, 0, 0}, MKS_MAP_WRITE, &map);
+    memcpy(map.data, &green, sizeof green);
+    Ops().UnmapImage(&map);
+    Ops().DXDraw(cid_, state_, {}, count_, 0);  // the bindings are the same
+    EXPECT_EQ(Pixel(3, 3), 0xFF00FF00u);
+}
+
 TEST_P(GLDrawTest, TopIsUpAndScissorsCut) {
     SetVertices({{-1, 1, 0, 1}, {1, 1, 0, 1}, {-1, 0.5F, 0, 1}, {1, 0.5F, 0, 1}});
     Draw();
