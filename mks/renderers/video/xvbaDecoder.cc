@@ -190,6 +190,9 @@ class XVBADecoder final : public VideoDecoder {
             if (buffer.type == VIDEO_BUFFER_PICTURE && buffer.size >= sizeof(DXVA_PicParams_H264)) {
                 DXVA_PicParams_H264 params;
                 memcpy(&params, buffer.data, sizeof params);
+                if (!VideoPicture_IsDecodable(params, {config_.width, config_.height})) {
+                    return;
+                }
                 FillPictureDescriptor(params, &picture);
             }
         }
