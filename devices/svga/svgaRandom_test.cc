@@ -9,6 +9,7 @@
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/testing/svgaGuest.h"
+#include "lib/svga/svga3dFormat.h"
 #include "lib/svga/svga3dSurface.h"
 #include "qev/calls/graphics.h"
 #include "vmcore/memory/vmOvhd.h"
@@ -124,8 +125,9 @@ class RandomGuest : public svgaGuest::Guest {
                                            kPageBytes * (1 + Below(kPagesOfObject))});
             case 3:
             case 4:
-                return Make3D(DEFINE_SURFACE, {id, Of(kFlags), Of(kFormats), 1, 0, 0,
-                                               OneIn(4) ? Below(40) : 64u, 32, 1, 1, 0});
+                return Make3D(DEFINE_SURFACE,
+                              {id, Of(kFlags), OneIn(2) ? Below(kSVGA3dFormats) : Of(kFormats), 1,
+                               0, 0, OneIn(4) ? Below(40) : 64u, 32, 1, 1, 0});
             case 5:
             case 6:
                 return Make3D(BIND_SURFACE, {id, Below(4)});
@@ -406,7 +408,7 @@ class RandomGuest : public svgaGuest::Guest {
     std::mt19937 engine_{GetSetting("QEV_TEST_SEED", 1)};
 };
 
-TEST_F(RandomGuest, LeavesASoundAdapter) { UseAdapter(""); }
+TEST_F(RandomGuest, LeavesASoundAdapter) { UseAdapter("svga.enableScreenDMA = TRUE\n"); }
 TEST_F(RandomGuest, LeavesASoundOldAdapter) { UseAdapter("virtualHW.version = 7\n"); }
 
 }  // namespace
