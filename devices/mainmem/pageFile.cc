@@ -227,7 +227,7 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenNamed(const std::string& p
         return nullptr;
     }
     if ((openFlags & O_CREAT) != 0) {
-        FileOwner_Give(made->file_.Get(), path);
+        FileOwner_Give(made->file_.Get());
     }
     return made;
 }

@@ -101,8 +101,8 @@ enum SVGARegister : uint32_t {
     SVGA_REG_SCREENTARGET_MAX_WIDTH = 55,
     SVGA_REG_SCREENTARGET_MAX_HEIGHT = 56,
     SVGA_REG_MOB_MAX_SIZE = 57,
-    SVGA_REG_BLANK_SCREEN_TARGETS = 58,
-    SVGA_REG_CAP2 = 59,  // SVGACapability2
+    SVGA_REG_BLANK_SCREEN_TARGETS = 58,  // 1: black, whatever they show
+    SVGA_REG_CAP2 = 59,                  // SVGACapability2
     SVGA_REG_DEVEL_CAP = 60,
     SVGA_REG_GUEST_DRIVER_ID = 61,
     SVGA_REG_GUEST_DRIVER_VERSION1 = 62,
@@ -238,7 +238,7 @@ enum SVGARequest : uint32_t {
     SVGA_REQUEST_VGA_HAND_OVER = 7,    // the VGA's picture returns
     SVGA_REQUEST_DISPATCH = 8,         // capabilities have changed: make the command table anew
     SVGA_REQUEST_3D_IDLE = 9,
-    SVGA_REQUEST_RENDERER = 10,  // another renderer: show all screen targets anew
+    SVGA_REQUEST_RENDERER = 10,  // another renderer, or blanked: show all screen targets anew
     SVGA_REQUEST_PALETTE = 11,
     SVGA_REQUEST_TRACES = 12,  // the guest has written to the frame buffer: `traced`
     SVGA_REQUEST_RECLAIM = 13,

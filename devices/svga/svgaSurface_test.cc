@@ -625,6 +625,20 @@ TEST_P(ScreenTargets, ShowSurfaces) {
         EXPECT_EQ(ShownPixel(1, 3, 3), 0x556677u);
     });
 
+    // The guest turns its screens dark for a while.
+    Unlocked([this] {
+        const auto getShown = [] {
+            RunFrame();
+            const MKSLockScope lock;
+            return SWBScreenComp_GetBackingSurface(2);
+        };
+        Set(SVGA_REG_BLANK_SCREEN_TARGETS, 2);
+        EXPECT_EQ(Get(SVGA_REG_BLANK_SCREEN_TARGETS), 1u);
+        EXPECT_EQ(getShown(), MKS_RENDER_NO_ID);
+        Set(SVGA_REG_BLANK_SCREEN_TARGETS, 0);
+        EXPECT_NE(getShown(), MKS_RENDER_NO_ID);
+    });
+
     // The picture outlives the renderer's surface, and goes with the guest's.
     SVGA3d_FlushSurfaces();
     EXPECT_NE(SVGAScreen_Get(1)->surface, kSVGA3dNoId);
@@ -673,6 +687,35 @@ TEST_P(ScreenTargets, AreCopiedIntoMemory) {
     EXPECT_EQ(Peek<uint32_t>(AddressOf(1, (9 * kSide + 9) * 4)) & 0xFFFFFF, 8u);
     SVGAFence_SyncAndProcess();
     EXPECT_EQ(Peek<uint32_t>(AddressOf(kReport, 0)), 1u);
+}
+
+TEST_P(ScreenTargets, OfIndexesAreCopiedInColor) {
+    DefineMob(0);
+    DefineMob(1);
+    ASSERT_EQ(Define(kSid, SVGA3D_SURFACE_SCREENTARGET, SVGA3D_P8, {kSide, kSide, 1}), Done);
+    ASSERT_EQ(Run(BIND_SURFACE, {kSid, 0}), Done);
+    Fill(0, 0x07070707);
+    ASSERT_EQ(Run(DEFINE_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Done);
+    ASSERT_EQ(Run(BIND_TARGET, {1, kSid, 0, 0}), Done);
+    Unlocked([this] {
+        Set(SVGA_REG_PALETTE + 3 * 7, 0xFF);
+        RunFrame();
+    });
+    const struct {
+        uint32_t format, pixels, mask;
+    } kCases[] = {{SVGA3D_X8R8G8B8, 0xFF0000, 0xFFFFFF},
+                  {SVGA3D_R8G8B8A8_UNORM, 0x0000FF, 0xFFFFFF},
+                  {SVGA3D_R5G6B5, 0xF800F800, 0xFFFFFFFF},
+                  {SVGA3D_P8, 0x07070707, 0xFFFFFFFF}};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.format);
+        constexpr uint32_t kCopy = 4;
+        ASSERT_EQ(Define(kCopy, 0, c.format, {kSide, kSide, 1}), Done);
+        ASSERT_EQ(Run(BIND_SURFACE, {kCopy, 1}), Done);
+        EXPECT_EQ(Run(READ_TARGET, {1, kCopy, 0, 0, kSVGA3dNoId, 0, kSVGA3dNoId, 0}), Done);
+        EXPECT_EQ(Peek<uint32_t>(AddressOf(1, 0)) & c.mask, c.pixels);
+        EXPECT_EQ(Run(DESTROY_SURFACE, {kCopy}), Done);
+    }
 }
 
 }  // namespace

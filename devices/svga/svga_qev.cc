@@ -96,7 +96,8 @@ void ChangeTopology() {
 void WriteEnable(uint32_t value) {
     svgaUser.shared->Set(SVGA_REG_ENABLE, value);
     SVGAUpdate_FlushAll();
-    if (!VGA_ArmHandOver(value == 0)) {
+    // Without a hand-over that was still to come, or if the VGA is to be seen after all.
+    if (!VGA_ArmHandOver(value == 0) || (value & SVGA_ENABLE_HIDE) != 0) {
         SVGA_SetDisplayMode(value);
     } else if (value != 0) {
         SVGAScreen_RebuildLegacy();

@@ -8,6 +8,7 @@
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaScreenCheck.h"
 #include "devices/svga/testing/svgaGuest.h"
+#include "devices/vga/vgaShared.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 
 using testing::SizeIs;
@@ -109,6 +110,8 @@ TEST_F(SVGA, ShowsWhatTheGuestDraws) {
 
     Set(SVGA_REG_ENABLE, 0);
     EXPECT_EQ(SVGAScreen_CurrentType(), SVGAScreenType::RegisterMode);  // the VGA comes back later
+    Set(SVGA_REG_ENABLE, SVGA_ENABLE_ON | SVGA_ENABLE_HIDE);
+    EXPECT_EQ(kSharedVGA.Get()->svgaActive, 0);  // or at once
 }
 
 TEST_F(SVGA, ShowsPaletteColors) {
@@ -384,8 +387,7 @@ TEST_F(SVGA, ForgetsDisplaysAndPitchAtAReset) {
     ASSERT_EQ(SVGAScreen_CurrentType(), SVGAScreenType::TopologyMode);
     svgaUser.device->ops->reset(svgaUser.device);
     DeliverMessages();
-    WriteConfig(kBdf, PCI_REG_BAR0, kPorts);
-    WriteConfig(kBdf, PCI_REG_COMMAND, kPCICommandIO | kPCICommandMemory);
+    Place();
     SetMode(640, 480, 32);
     EXPECT_EQ(SVGAScreen_CurrentType(), SVGAScreenType::RegisterMode);
     EXPECT_EQ(Get(SVGA_REG_BYTES_PER_LINE), 640u * 4);

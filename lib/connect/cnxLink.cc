@@ -1,6 +1,7 @@
 // Which process serves a configuration: links in the root directory, each changed under its lock.
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <utility>
 
 #include "lib/connect/cnxInt.h"
@@ -202,7 +203,8 @@ bool CnxUnix_SetConfigFileLink(const std::string& configPath, bool create) {
                 Err_LastErrnoString());
         return false;
     }
-    if (!create && (!directory || Posix_Unlink(path) != 0)) {
+    // A power-on that fails early hasn't made it.
+    if (!create && (!directory || (Posix_Unlink(path) != 0 && errno != ENOENT))) {
         Warning("%s: Cannot remove symlink %s/configFile: %s\n", __func__, processDir->c_str(),
                 Err_LastErrnoString());
         return false;

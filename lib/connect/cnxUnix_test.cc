@@ -355,6 +355,7 @@ TEST_F(LocalSockets, LetOneProcessServeAConfiguration) {
     EXPECT_EQ(fs::read_symlink(CnxProcessDir() + "/configFile"), config);
     EXPECT_TRUE(CnxUnix_SetConfigFileLink(config, false));
     EXPECT_FALSE(fs::is_symlink(CnxProcessDir() + "/configFile"));
+    EXPECT_TRUE(CnxUnix_SetConfigFileLink(config, false));  // it is gone
 
     // The second process takes over from the first.
     fs::remove(links[0]);

@@ -24,8 +24,8 @@ CryptoError CryptoPass2Key_FromString(std::string_view name, const CryptoPass2Ke
 const char* CryptoPass2Key_ToString(const CryptoPass2Key* pass2Key);
 
 // As many bytes as the cipher's keys have. An empty `salt` is filled with 8 random bytes, which
-// whoever wants to derive the same key again must keep. Failed unless there
-// are 1 to 1,000,000 rounds.
+// whoever wants to derive the same key again must keep. Failed unless there are 1 to 1,000,000
+// rounds.
 CryptoError CryptoPass2Key_Compute(const CryptoPass2Key* pass2Key, const CryptoCipher* cipher,
                                    int64_t rounds, std::string_view password, SecretBytes* salt,
                                    SecretBytes* bytes);

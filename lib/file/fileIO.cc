@@ -186,7 +186,7 @@ FileIOResult FileIO_Create(FileIODescriptor* file, const std::string& path, uint
         return OpenFailure("FILE:open error on %s: %s\n", path);
     }
     if (action != FIO_ACT_OPEN) {
-        FileOwner_Give(opened.fd.Get(), path);
+        FileOwner_Give(opened.fd.Get());
     }
     if ((flags & FIO_DELETE_ON_OPEN) && Posix_Unlink(path) != 0) {
         return OpenFailure("FILE:unlink error on %s: %s\n", path);

@@ -23,15 +23,17 @@ void FileOwner_SetMachine(const std::string& configPath) {
                                                            : Owner{};
 }
 
-void FileOwner_Give(int fd, const std::string& path) {
+void FileOwner_Give(int fd) {
     if (owner.user == 0) {
         return;
     }
     const ErrnoGuard keep;
-    const size_t slash = path.rfind('/');
+    // Where the file really is: its name may be a link of the user's into root's directories.
+    const std::string path =
+        Posix_ReadLink("/proc/self/fd/" + std::to_string(fd)).value_or(std::string());
     struct stat around;
     struct stat status;
-    if (Posix_Stat(slash == path.npos ? "." : path.substr(0, slash + 1), &around) != 0 ||
+    if (Posix_Stat(path.substr(0, path.rfind('/') + 1), &around) != 0 ||
         around.st_uid != owner.user || fstat(fd, &status) != 0) {
         return;
     }

@@ -10,5 +10,5 @@
 // Names the machine by its configuration file. Called before other threads make files.
 void FileOwner_SetMachine(const std::string& configPath);
 
-// Gives the open file at `path` to the machine's owner, if it is new. Keeps errno.
-void FileOwner_Give(int fd, const std::string& path);
+// Gives an open file to the machine's owner, if it is new and in a directory of his. Keeps errno.
+void FileOwner_Give(int fd);

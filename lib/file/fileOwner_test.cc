@@ -38,6 +38,14 @@ TEST(FileOwner, NewFilesBesideAUsersMachineAreHis) {
         {"another's directory", kUser + 1, 0777, nullptr, 0, 0},
         {"a file that root had before", kUser, 0755, "secret", 0, 0},
     };
+    const auto make = [](const std::string& path) {
+        FileIODescriptor file;
+        struct stat status = {};
+        EXPECT_EQ(FileIO_Open(&file, path, FIO_READ | FIO_WRITE, FIO_ACT_OPEN_CREATE), FIO_SUCCESS);
+        EXPECT_EQ(fstat(file.fd.Get(), &status), 0);
+        EXPECT_EQ(FileIO_Close(&file), FIO_SUCCESS);
+        return status;
+    };
     FileOwner_SetMachine(config);
     int number = 0;
     for (const auto& [what, directoryOwner, mode, contents, user, group] : cases) {
@@ -51,14 +59,15 @@ TEST(FileOwner, NewFilesBesideAUsersMachineAreHis) {
         const bool choosesGroup = (mode & S_ISGID) != 0;
         ASSERT_EQ(chown(place.c_str(), directoryOwner, choosesGroup ? kShared : 0), 0);
         ASSERT_EQ(chmod(place.c_str(), mode), 0);
-        FileIODescriptor file;
-        ASSERT_EQ(FileIO_Open(&file, path, FIO_READ | FIO_WRITE, FIO_ACT_OPEN_CREATE), FIO_SUCCESS);
-        struct stat status;
-        ASSERT_EQ(fstat(file.fd.Get(), &status), 0);
+        const struct stat status = make(path);
         EXPECT_EQ(status.st_uid, user);
         EXPECT_EQ(status.st_gid, group);
-        EXPECT_EQ(FileIO_Close(&file), FIO_SUCCESS);
     }
+    // His link mustn't get him a file in root's directory.
+    std::filesystem::create_directory(directory.Path("root"));
+    std::filesystem::create_symlink(directory.Path("root/new"), directory.Path("0/link"));
+    EXPECT_EQ(make(directory.Path("0/link")).st_uid, 0u);
+    EXPECT_TRUE(std::filesystem::exists(directory.Path("root/new")));
     FileOwner_SetMachine("");
 }
 

@@ -48,7 +48,7 @@ int FileReplacement::Create(const std::string& target, mode_t mode) {
         file_.Reset(Posix_Open(path_, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     } while (!file_ && errno == EEXIST);
     if (file_) {
-        FileOwner_Give(Fd(), path_);
+        FileOwner_Give(Fd());
     } else {
         path_.clear();
     }

@@ -290,6 +290,22 @@ void KbzAsockBackendShutdown(KbzAsockBackend* backend, bool isSocketError) {
     }
 }
 
+// A client's connection was turned down by the server's answer. Without locks: asking a socket
+// takes its own, which comes before the session's.
+bool IsPeerRejected(KbzSession* session) {
+    KbzRef<KbzAsockBackend> active;
+    {
+        KbzSessionLockScope lock(session->lock.get());
+        active = {KbzGetActiveAsockBackend(session), KbzRefTag::AsockBeGeneric};
+    }
+    if (!active || session->IsAgent() || !active->socket.isControlAsock) {
+        return false;
+    }
+    RecLockScope lock(active->socket.lock);
+    const int status = AsyncSocket_GetWebSocketError(active->socket.asock);
+    return status >= 400 && status <= 499;
+}
+
 }  // namespace
 
 // ---- Adding and removing ---------------------------------------------------------------------
@@ -403,18 +419,13 @@ void KbzStartSocketRecvs(KbzSession* session) {
 }
 
 void KbzRemoveAllAsockBackends(KbzSession* session, bool isSocketError, int* removed) {
+    const bool isRejected = isSocketError && IsPeerRejected(session);
     std::vector<KbzRef<KbzAsockBackend>> backends;
     {
         KbzSessionLockScope lock(session->lock.get());
         KbzStopSocketTimers(session);
-        KbzAsockBackend* const active = KbzGetActiveAsockBackend(session);
-        if (isSocketError && !session->IsAgent() && active != nullptr &&
-            active->socket.isControlAsock && active->socket.asock != nullptr) {
-            // The answer of a server that turned the connection down.
-            const int status = AsyncSocket_GetWebSocketError(active->socket.asock);
-            if (status >= 400 && status <= 499) {
-                KbzSetSessionCloseReason(session, KbzSessionClosePeerRejected);
-            }
+        if (isRejected) {
+            KbzSetSessionCloseReason(session, KbzSessionClosePeerRejected);
         }
         KbzSessionSockets& sockets = session->sockets;
         backends.swap(sockets.backends);

@@ -38,6 +38,13 @@ void PostWork(KbzSession* session) { KbzPostWork(session->instance.Get(), sessio
 
 // ---- Requests of the peer --------------------------------------------------------------------
 
+// A program can keep a request that the peer has withdrawn, so their number alone is no limit.
+KbzOpenChan::~KbzOpenChan() {
+    if (session) {
+        session->heldBytes -= heldBytes;
+    }
+}
+
 namespace {
 
 void KbzOpenChanTimeoutCb(KbzObject* object) {
@@ -108,6 +115,8 @@ void KbzCreateOpenChan(KbzSession* session, uint32_t channelId, uint32_t priorit
     request->flags = flags;
     request->name = name;
     request->initialData.assign(initialData.begin(), initialData.end());
+    request->heldBytes = sizeof(KbzOpenChan) + initialData.size();
+    session->heldBytes += request->heldBytes;
     KbzOpenChan* const created = request.Get();
     KbzInstance* const instance = session->instance.Get();
     if (timeoutMs != 0) {

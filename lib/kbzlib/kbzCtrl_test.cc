@@ -256,6 +256,35 @@ TEST_F(KbzCtrl, BoundsWhatItHoldsForItsPeer) {
     EXPECT_EQ(32, unfinished);  // of 16 MiB each
     Close();
 
+    // Requests that the peer withdraws before the program has answered them.
+    static std::vector<KbzOpenChan*> requests;
+    constexpr KbzListenerEvents kKeepsRequests = {
+        .onPeerOpen = [](const char*, KbzListener*, KbzOpenChan* request, uint32_t, int32_t,
+                         const void*, uint32_t, void*) { requests.push_back(request); }};
+    KbzListener* keeper;
+    ASSERT_EQ(KBZ_SUCCESS, KBZLIB_CreateListenerInstance(instance, 0, KBZ_ANY_SESSION, "kept",
+                                                         &kKeepsRequests, nullptr, &keeper));
+    ASSERT_EQ(KBZ_SUCCESS, KBZLIB_ActivateListener(keeper));
+    Open(KBZ_TRANSPORT_BE_AGENT_SIDE);
+    Receive(KbzCtrlBuildInit(KBZ_CTRL_OP_INIT, 0, nullptr));
+    constexpr uint64_t kOther = 511 << 20;
+    session->heldBytes += kOther;
+    for (uint32_t id = 2; error == 0 && id < 200; id += 2) {
+        Receive(KbzCtrlBuildOpenChan("kept", id, KbzPriorityWord(1), 0, 0, Bytes(60000)));
+        if (error == 0) {
+            Receive(KbzCtrlBuildCloseChan(id, KBZ_WIRE_CLOSE_NORMAL));
+        }
+    }
+    EXPECT_EQ(KBZ_PROTOCOL_ERROR, error);
+    EXPECT_EQ(17u, requests.size());
+    for (KbzOpenChan* const request : requests) {
+        EXPECT_EQ(KBZ_SUCCESS, KBZLIB_RejectChannel(request, 0, nullptr, 0));
+    }
+    Run();
+    EXPECT_EQ(kOther, session->heldBytes);
+    session->heldBytes -= kOther;
+    Close();
+
     // Questions whose answers nobody reads.
     Open(KBZ_TRANSPORT_BE_AGENT_SIDE);
     Receive(KbzCtrlBuildInit(KBZ_CTRL_OP_INIT, 0, nullptr));

@@ -265,10 +265,18 @@ void KbzDrainEvents(KbzInstance* instance) {
                 MXUser_WaitCondVarExclLock(instance->lock.get(), instance->idle.get());
                 again = true;
             }
+            if (queue.events.empty()) {
+                continue;
+            }
+            // Other threads that come to the queue meanwhile leave it alone.
+            const bool isNested = std::exchange(queue.dispatching, true);
+            queue.dispatcher = self;
             while (!queue.events.empty()) {
                 RunFirstEvent(instance, &queue);
-                again = true;
             }
+            queue.dispatching = isNested;
+            MXUser_BroadcastCondVar(instance->idle.get());
+            again = true;
         }
     }
 }

@@ -98,6 +98,19 @@ TEST_F(KbzLib, FollowsASocketThatMeasuresItself) {
     EXPECT_EQ(KBZ_SUCCESS, KbzMultiAsockBackendGetNwStats(client.session, &stats));
     EXPECT_GT(stats.bandwidthBytesPerSecond, 0);
     EXPECT_EQ(nullptr, client.session->detection.bwd);
+
+    // The line breaks, and another one takes its place.
+    shutdown(fds[0], SHUT_RDWR);
+    RunUntil([&] { return agent.socketErrors == 1 && client.socketErrors == 1; });
+    ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, fds));
+    EXPECT_EQ(KBZ_SUCCESS, agent.AddFd(fds[0], true, wrap));
+    EXPECT_EQ(KBZ_SUCCESS, client.AddFd(fds[1], true, wrap));
+    RunUntil([&] {
+        agent.Pump(210, 10);
+        client.Pump(210, 10);
+        return agent.AllReceived(210) && client.AllReceived(210);
+    });
+    EXPECT_EQ(0, agent.Faults() + client.Faults());
 }
 
 }  // namespace

@@ -369,7 +369,7 @@ uint64_t KbzSendTreeQuantum(const KbzSession* session) {
 // ---- Dispatch --------------------------------------------------------------------------------
 
 void KbzDispatchSendQueues(KbzSession* session, KbzDispatchContext context) {
-    const std::optional<KbzNetworkStats> stats = KbzGetSendStats(session);
+    std::optional<KbzNetworkStats> stats = KbzGetSendStats(session);
     KbzSessionLockScope lock(session->lock.get());
     KbzSessionSend& send = session->send;
     if (send.sending) {
@@ -389,6 +389,9 @@ void KbzDispatchSendQueues(KbzSession* session, KbzDispatchContext context) {
                 break;
             }
             CountSent(session, *batch);
+            if (stats.has_value()) {  // which don't know of this batch
+                stats->queuedBytes += static_cast<uint32_t>(batch->bytes.size());
+            }
             send.inFlight++;
             KbzBeginTransportCall(session);
             const auto sendFn = session->transport.send;

@@ -228,8 +228,10 @@ struct KbzListener : KbzObject {
 // A peer's request, until it is answered: waiting for a listener, or with the program.
 struct KbzOpenChan : KbzObject {
     KbzOpenChan() : KbzObject(KBZ_TAG_OPEN_CHAN) {}
+    ~KbzOpenChan();
 
     KbzRef<KbzSession> session;
+    uint64_t heldBytes = 0;        // what the session counts for it
     KbzRef<KbzListener> listener;  // none while it waits for one
     uint32_t channelId = 0;
     uint32_t priorityWord = 0;
@@ -409,7 +411,8 @@ struct KbzSession : KbzObject {
     // Calls of a program's own transport that are under way; it is closed after them.
     int transportCalls = 0;
     const std::unique_ptr<MXUserCondVar> transportIdle{MXUser_CreateCondVarExclLock(lock.get())};
-    std::atomic<uint64_t> heldBytes = 0;  // of received messages, until their buffers are freed
+    // Of received messages, until their buffers are freed, and of requests that are unanswered.
+    std::atomic<uint64_t> heldBytes = 0;
     std::unique_ptr<KbzRecvState> recvState;
     bool recvPosted = false;
     uint16_t peerVerMajor = 0;

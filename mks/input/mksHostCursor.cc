@@ -126,7 +126,7 @@ void Update() {
     if (wasSet && !host.isSet) {
         MKSX_DefineCursor(nullptr);
     }
-    // A window that has changed is drawn anew, and doesn't know.
+    // A changed window may be a new one, which doesn't know.
     const SoftwareCursor wanted = GetSoftwareCursor();
     if (std::exchange(host.isDirty, false) || wanted != host.published) {
         host.published = wanted;

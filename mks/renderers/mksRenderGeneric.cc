@@ -188,6 +188,7 @@ void MKSRenderOps_ScaledBlit(const MKSRenderOpsTable& ops, const MKSRenderImageI
 void MKSRenderOps_PaletteBlit(const MKSRenderOpsTable& ops, const MKSRenderImageId& src,
                               const MKSRenderImageId& palette, const MKSRenderImageId& dst,
                               const MKSRenderCopyRect& rect) {
+    VERIFY(SVGA3dFormat_GetInfo(Surface(dst).format).bytesPerBlock == sizeof(uint32_t));
     std::array<uint32_t, 256> colors;
     memcpy(colors.data(), Mapping(ops, palette, MKS_MAP_READ)->data, sizeof colors);
 

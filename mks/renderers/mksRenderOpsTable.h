@@ -66,7 +66,8 @@ struct MKSRenderOpsTable {
     void (*ClearSurface)(uint32_t sid);
 
     // 8 to 15. Copies convert between formats. Source and destination of CopyWithinSurface may
-    // overlap. PaletteBlit expands 8-bit indexes through the first 256 pixels of the palette.
+    // overlap. PaletteBlit expands 8-bit indexes through the first 256 pixels of the palette,
+    // into a surface with 32 bits a pixel.
     void (*SurfaceCopy)(const MKSRenderImageId& src, const MKSRenderImageId& dst,
                         const MKSRenderCopyBox& box);
     void (*CopyWithinSurface)(const MKSRenderImageId& image, const MKSRenderCopyBox& box);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -103,7 +104,6 @@ struct Entry {
 
     bool hasClip = false;
     miRegion clip;
-    bool showsCursor = false;
     CursorImage cursor;
     miBox cursorRect = {};  // where it is drawn now
     std::array<Overlay, SWB_NUM_OVERLAYS> overlays;
@@ -114,8 +114,9 @@ struct Entry {
 
 struct Compositor {
     bool isPoweredOn = false;
-    bool isSuspended = false;  // there is no renderer
-    bool showsCursor = false;  // in new windows
+    bool isSuspended = false;                // there is no renderer
+    bool showsCursor = false;                // in windows without a choice of their own
+    std::map<uint32_t, bool> cursorChoices;  // by window id
     int64_t presentIntervalUs = kSlowPresentUs;
     std::vector<std::unique_ptr<Entry>> entries;  // by window id
     Surface font;
@@ -124,6 +125,12 @@ struct Compositor {
 Compositor& comp = *new Compositor;
 
 Entry* GetEntry(uint32_t id) { return id < comp.entries.size() ? comp.entries[id].get() : nullptr; }
+
+bool ShowsCursor(const SWBWindow& window) {
+    const auto choice = comp.cursorChoices.find(window.id);
+    return window.flags & SWB_WINDOW_ENABLE_MOUSE &&
+           (choice != comp.cursorChoices.end() ? choice->second : comp.showsCursor);
+}
 
 bool IsRendering(const SWBWindow& window) { return window.flags & SWB_WINDOW_IS_RENDERING; }
 
@@ -181,7 +188,6 @@ void DefineEntry(const SWBWindow& window) {
     const int32_t height = std::max(1, Rect_Height(window.sourceRect));
     entry->isScaled = Rect_Width(dest) != width || Rect_Height(dest) != height;
     entry->hasWholeScale = Rect_Width(dest) % width == 0 && Rect_Height(dest) % height == 0;
-    entry->showsCursor = comp.showsCursor;
     LoadOverlays(window, entry.get());
     SetClip(window, entry.get());
     DamageWindow(window, entry.get());
@@ -235,6 +241,9 @@ void SWBWinComp_WindowChanged(const SWBWindow& window, uint32_t changes) {
         return;
     }
     UpdateWatching();
+    if (changes & SWB_WINDOW_DESTROYED) {
+        comp.cursorChoices.erase(window.id);
+    }
     if (comp.isSuspended) {
         return;
     }
@@ -285,16 +294,10 @@ void SWBWinComp_ExposeRect(const SWBWindow& window, const miBox& rect) {
 
 void SWBWinComp_SetShowCursor(bool isShown, uint32_t windowId) {
     if (windowId != SWB_NO_WINDOW) {
-        if (Entry* entry = GetEntry(windowId)) {
-            entry->showsCursor = isShown;
-        }
-        return;
-    }
-    comp.showsCursor = isShown;
-    for (const auto& entry : comp.entries) {
-        if (entry) {
-            entry->showsCursor = isShown;
-        }
+        comp.cursorChoices[windowId] = isShown;
+    } else {
+        comp.showsCursor = isShown;
+        comp.cursorChoices.clear();
     }
 }
 
@@ -314,8 +317,7 @@ namespace {
 // Where the pointer belongs in the window's picture; empty when it isn't drawn.
 miBox PlaceCursor(const SWBWindow& window, Entry* entry) {
     const std::optional<miBox> source = SWBWindow_GetGlobalSourceRect(window);
-    if (!source || !entry->showsCursor || !(window.flags & SWB_WINDOW_ENABLE_MOUSE) ||
-        !SWBCursor_IsVisible()) {
+    if (!source || !ShowsCursor(window) || !SWBCursor_IsVisible()) {
         return {};
     }
     if (!entry->cursor.isReady) {
@@ -439,10 +441,9 @@ void DrawDebugText(const SWBWindow& window, Entry* entry) {
 
 // The screen whose own surface is all that the window shows, or SWB_NO_SCREEN.
 int32_t FindDirectScreen(const SWBWindow& window, const Entry& entry) {
-    const bool showsCursor = entry.showsCursor && window.flags & SWB_WINDOW_ENABLE_MOUSE;
     const bool hasOverlay = std::ranges::any_of(
         entry.overlays, [](const Overlay& overlay) { return bool{overlay.surface}; });
-    if (entry.isScaled || showsCursor || hasOverlay || entry.hasClip ||
+    if (entry.isScaled || ShowsCursor(window) || hasOverlay || entry.hasClip ||
         mks.config.enableDebugTextOverlay ||
         window.destRect != miBox{0, 0, window.hostWidth, window.hostHeight}) {
         return SWB_NO_SCREEN;

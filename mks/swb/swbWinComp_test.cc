@@ -218,6 +218,13 @@ TEST_F(SWBWinCompTest, ThePointerMovesOverTheScreen) {
                       .xorPlane = {reinterpret_cast<const uint8_t*>(invert.data()), 4}});
     ShowPointer({20, 20});
     EXPECT_EQ(Color(Frame().surface, 20, 20), 0x0000FFu);
+
+    // A window that alone shows it still does so with another renderer.
+    SWBWinComp_SetShowCursor(false, SWB_NO_WINDOW);
+    SWBWinComp_SetShowCursor(true, 1);
+    RenderMain_ResetRendererAction();
+    SWBScreenComp_SetBackingSurface(0, MakeSurface(SVGA3D_X8R8G8B8, 64, 64, kGreen));
+    EXPECT_EQ(Color(Frame().surface, 20, 20), 0x0000FFu);
 }
 
 TEST_F(SWBWinCompTest, OverlaysMustFitExactly) {

@@ -25,6 +25,7 @@ struct Transfer {
     std::string text;
     bool isIncremental = false;
     bool isPending = false;  // asked for, and not delivered
+    bool isCut = false;      // delivered; the owner still waits for us to take the rest
     int64_t lastDataUs = 0;
 };
 Transfer transfer;
@@ -68,10 +69,15 @@ void Deliver() {
 void TakeChunk(std::string_view chunk) {
     // Some owners end with a line break instead of an empty chunk.
     const bool isEnd = chunk.empty() || chunk == "\n" || chunk == "\r";
+    if (transfer.isCut) {
+        transfer.isCut = !isEnd;
+        return;
+    }
     if (!isEnd) {
         transfer.text += chunk.substr(0, kMaxText - transfer.text.size());
     }
     if (isEnd || !transfer.isIncremental || transfer.text.size() == kMaxText) {
+        transfer.isCut = !isEnd && transfer.isIncremental;
         Deliver();
     }
 }
@@ -126,7 +132,7 @@ void MKSX_RequestSelection() {
 }
 
 void MKSX_HandlePropertyEvent(const XPropertyEvent& event) {
-    if (!transfer.isPending || event.state != PropertyNewValue ||
+    if ((!transfer.isPending && !transfer.isCut) || event.state != PropertyNewValue ||
         (event.atom != XA_PRIMARY && event.atom != GetAtom("CLIPBOARD"))) {
         return;
     }

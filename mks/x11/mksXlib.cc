@@ -144,6 +144,17 @@ bool Load() {
     return true;
 }
 
+// With the first call of any extension libXext asks the server for the version of generic events.
+// If the server leaves then, libXext frees a record that it goes on using, for all displays. So
+// this is done while the display is being opened, which such a loss leaves at once.
+Display* OpenWithExtensions(const char* name) {
+    Display* const display = libraries.openDisplay(name);
+    if (display != nullptr && MKSXlib_XShmQueryExtension.function != nullptr) {
+        MKSXlib_XShmQueryExtension.function(display);
+    }
+    return display;
+}
+
 }  // namespace
 
 bool MKSXlib_Init() {
@@ -178,7 +189,7 @@ Display* MKSXlib_XOpenDisplay(const char* name) {
     jmp_buf failed;
     openingFailed = &failed;
     // The library leaks what it has of the display by then.
-    Display* const display = setjmp(failed) == 0 ? libraries.openDisplay(name) : nullptr;
+    Display* const display = setjmp(failed) == 0 ? OpenWithExtensions(name) : nullptr;
     openingFailed = nullptr;
     if (display != nullptr) {
         // The library's own one ends the process. After this one its call returns with a failure.

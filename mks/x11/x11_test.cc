@@ -267,7 +267,17 @@ TEST_F(X11Test, ACallOutlivesAServerThatGoesMeanwhile) {
     EXPECT_TRUE(MKSXlib_IsDisplayLost(ui_));
 }
 
+TEST_F(X11Test, AServerMayGoWhileTheMachineConnects) {
+    START_OR_SKIP("640x480x24");
+    ASSERT_TRUE(XConnection_ReferenceDisplay());
+    server_->Kill();
+    MKSXlib_XSync(XConnection_GetDisplay(), kXFalse);
+    EXPECT_FALSE(XInfo_Init());
+    XConnection_UnreferenceDisplay();
+}
+
 TEST_F(X11Test, TwoNamesOfOneServerShareAConnection) {
+    (void)Xvfb::HideOthers();  // the list of servers is short
     START_OR_SKIP("640x480x24");
     ASSERT_TRUE(XConnection_ReferenceDisplay());
     const std::string local = "unix" + server_->Name();
@@ -388,31 +398,41 @@ TEST_F(X11Test, TextGoesBothWays) {
     MakeScreen(0, {0, 0}, 64, 48, kBlue);
     DefineWindow(64, 48);
 
-    const auto fromHost = [&](const std::string& make, const char* selection, int patience = 2000) {
-        hostText = "nothing";
-        Run(make + " | xclip -i -selection " + selection);
-        MKSX_RequestSelection();
-        for (int i = 0; i < patience && hostText == "nothing"; i++) {
+    const auto owner = [&] { return MKSXlib_XGetSelectionOwner(ui_, XA_PRIMARY); };
+    const auto await = [](const auto& condition, int patience = 2000) {
+        for (int i = 0; i < patience && !condition(); i++) {
             HandleEvents();
             usleep(5000);
         }
+        return condition();
+    };
+    const auto fromHost = [&](const std::string& make, int patience = 2000, int timesTaken = 0) {
+        hostText = "nothing";
+        const Window before = owner();
+        Run(make + " | xclip -i -selection primary -loops " + std::to_string(timesTaken));
+        EXPECT_TRUE(await([&] { return owner() != before; }));  // it may return earlier
+        MKSX_RequestSelection();
+        await([] { return hostText != "nothing"; }, patience);
         return hostText;
     };
-    EXPECT_EQ(fromHost("printf 'h\xC3\xBC'", "primary"), "h\xC3\xBC");
-    EXPECT_EQ(fromHost("printf 'copy\\nfile:/tmp/a'", "primary", 60), "nothing");
-    EXPECT_EQ(fromHost("printf 'copy\\nthis'", "primary"), "copy\nthis");
-    // More than the server takes at once, and than the guest does.
-    EXPECT_THAT(fromHost("head -c 1000000 /dev/zero | tr '\\0' x", "primary"), SizeIs(65'435));
+    EXPECT_EQ(fromHost("printf 'h\xC3\xBC'"), "h\xC3\xBC");
+    EXPECT_EQ(fromHost("printf 'copy\\nfile:/tmp/a'", 60), "nothing");
+    EXPECT_EQ(fromHost("printf 'copy\\nthis'"), "copy\nthis");
+    // More than the server takes at once, and than the guest does. The owner ends when all of it
+    // has been taken.
+    EXPECT_THAT(fromHost("head -c 5000000 /dev/zero | tr '\\0' x", 2000, 1), SizeIs(65'435));
+    EXPECT_TRUE(await([&] { return owner() == kXNone; }));
 
     guestText = std::string(65'000, 'g');
     MKSX_SetSelectionOwner();
+    EXPECT_TRUE(await([&] { return owner() != kXNone; }));
     EXPECT_EQ(Run("xclip -o -selection clipboard"), guestText);
     EXPECT_EQ(Run("xclip -o -selection primary"), guestText);
     EXPECT_THAT(Run("xclip -o -t TARGETS"), HasSubstr("UTF8_STRING"));
     EXPECT_THAT(Run("xclip -o -t image/png"), HasSubstr("not available"));
     guestText.clear();
     MKSX_SetSelectionOwner();
-    EXPECT_EQ(MKSXlib_XGetSelectionOwner(ui_, XA_PRIMARY), 0u);
+    EXPECT_TRUE(await([&] { return owner() == kXNone; }));
 }
 
 }  // namespace

@@ -77,8 +77,12 @@ void LogPixmapFormat(const XVisualInfo& visual) {
 }
 
 bool CheckVisual(int screen) {
+    Visual* const visual = MKSXlib_DefaultVisual(xinfo.display, screen);
+    if (visual == nullptr) {
+        return false;  // the server has just gone
+    }
     XVisualInfo wanted{};
-    wanted.visualid = MKSXlib_XVisualIDFromVisual(MKSXlib_DefaultVisual(xinfo.display, screen));
+    wanted.visualid = MKSXlib_XVisualIDFromVisual(visual);
     int count = 0;
     const std::unique_ptr<XVisualInfo, Freed<XVisualInfo>> visuals(
         MKSXlib_XGetVisualInfo(xinfo.display, VisualIDMask, &wanted, &count));

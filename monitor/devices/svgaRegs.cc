@@ -368,8 +368,9 @@ void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
         case SVGA_REG_GUEST_DRIVER_VERSION2:
         case SVGA_REG_GUEST_DRIVER_VERSION3:
             return svga->Set(named, value);
-        case SVGA_REG_BLANK_SCREEN_TARGETS:  // saved states hold nothing but 0 and 1
-            return svga->Set(named, value != 0);
+        case SVGA_REG_BLANK_SCREEN_TARGETS:
+            svga->Set(named, value != 0);  // saved states hold nothing but 0 and 1
+            return SVGAThread_PostRequest(svga, SVGA_REQUEST_RENDERER);
         case SVGA_REG_GMR_DESCRIPTOR:
             svga->Set(named, value);
             return Ask(vcpu, {.type = SVGA_MESSAGE_DEFINE_GMR});
@@ -424,10 +425,11 @@ void Reset(MonitorVCPU* vcpu) {
     if (svga->vgaOnly == 0) {
         SwitchAdapter(0);
         SwitchFifo(0);
-        // Whoever sets the next mode may not know that a driver has arranged displays, or fixed the
-        // pitch.
+        // Whoever sets the next mode may not know that a driver has arranged displays, fixed the
+        // pitch, or blanked its screens.
         svga->topologyPresent = 0;
         svga->numGuestDisplays = svga->currentDisplay = 0;
+        svga->Set(SVGA_REG_BLANK_SCREEN_TARGETS, 0);
         svga->Set(SVGA_REG_PITCHLOCK, 0);
         svga->Set(SVGA_REG_IRQ_MASK, 0);
         svga->irqStatus = 0;

@@ -344,7 +344,7 @@ bool VUI_Init() {
 // ---- Status messages ----------------------------------------------------------------------------
 
 std::vector<int> statusMessages;  // those that can be replaced and removed; main thread
-int nextStatusMessageId = 0;
+int nextStatusMessageId = 1;
 
 }  // namespace
 

@@ -24,8 +24,8 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source);
 
 // --- Status messages: lines that clients show as long as something lasts. Main thread. ---
 
-// `message` is a message string (lib/user/msg.h). Returns the number for the other two calls. Only
-// 20 can be replaced and removed; further ones stay with the clients.
+// `message` is a message string (lib/user/msg.h). Returns the number for the other two calls,
+// which is never 0. Only 20 can be replaced and removed; further ones stay with the clients.
 int VUI_AddStatusMessage(const char* message, ...) __attribute__((format(printf, 1, 2)));
 void VUI_ReplaceStatusMessage(int id, const char* message, ...)
     __attribute__((format(printf, 2, 3)));

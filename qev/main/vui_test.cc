@@ -218,6 +218,7 @@ TEST_F(VUITest, Progress) {
 TEST_F(VUITest, StatusMessages) {
     constexpr char kMessage[] = "@&!*@*@(msg.test.status)%d disks left";
     const int first = VUI_AddStatusMessage(kMessage, 3);
+    EXPECT_NE(first, 0);  // which stands for none
     for (int i = 1; i <= 20; i++) {
         EXPECT_EQ(VUI_AddStatusMessage(kMessage, i), first + i);
     }

@@ -16,10 +16,11 @@ class ThrottledJob {
     void Finish();
 
   private:
+    void Schedule();
     static void Run(void* self);
 
     void (*const job_)();
     const uint64_t minRestUs_;
-    std::atomic<bool> isRequested_ = false;
+    std::atomic<uint64_t> numRequests_ = 0;  // that the job hasn't served yet
     std::atomic<uint64_t> notBeforeUs_ = 0;
 };

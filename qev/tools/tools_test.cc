@@ -300,7 +300,6 @@ TEST_F(Tools, TheGuestsWindowServerIsPublished) {
     EXPECT_EQ(port, 4000);
 }
 
-// Whatever the guest sends is answered.
 TEST_F(Tools, GuestInformationIsChecked) {
     ASSERT_TRUE(PowerOnModule("Tools"));
     const std::string nics = "\x11\0\0\0"s + std::string(2'432, '\0');

@@ -297,6 +297,19 @@ sampleSet {
 )");
 }
 
+TEST_F(ManagementModules, TellsClientsOnlyOfChanges) {
+    EXPECT_EQ(Command("ZoradSample_SetBlobValue", {{"blobValue", "AP8="}}), "done");
+    EXPECT_EQ(Command("ZoradSample_StrArrayFill", {{"str", "x"}, {"count", "2"}}), "done");
+    const auto ignore = [](void*, std::span<const VmdbUpdate>) {};
+    EXPECT_EQ(Vmdb_RegisterCallback(context_.get(), "fields/ZoradSample",
+                                    VMDB_CB_SUBTREE | VMDB_CB_UPDATES, ignore),
+              0);
+    ZoradSample_Put(Device_Lookup("ZoradSample"));
+    std::vector<VmdbUpdate> updates;
+    EXPECT_EQ(Vmdb_UnregisterCallback(context_.get(), "fields/ZoradSample", ignore, &updates), 0);
+    EXPECT_EQ(updates.size(), 0U) << updates.front().path;
+}
+
 TEST_F(ManagementModules, RefusesWhileTheMachineStops) {
     auto* const device = new Device("Snapshot", &Device_DefaultOps);
     device->zoradClass = Snapshot_GetZoradClass();

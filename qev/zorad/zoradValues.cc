@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "lib/misc/encoding/base64.h"
 #include "lib/panic/panic.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
@@ -142,9 +143,10 @@ class Writer {
             case ZoradType::Double:
                 return Vmdb_SetLongIfModified(context_, path_, *static_cast<const int64_t*>(value),
                                               nullptr);
-            case ZoradType::Bytes:
-                return Vmdb_SetBinary(context_, path_,
-                                      *static_cast<const std::vector<uint8_t>*>(value));
+            case ZoradType::Bytes: {
+                const auto& bytes = *static_cast<const std::vector<uint8_t>*>(value);
+                return WriteText(Base64_EasyEncode(bytes.data(), bytes.size()));
+            }
             case ZoradType::Record:
                 return Below("/", [&] { return WriteMembers(member.members, value); });
             case ZoradType::Union:

@@ -288,25 +288,45 @@ bool IsTargetCopy(const SVGASurface& surface, const SVGAScreen& screen) {
            surface.extent.height == screen.height;
 }
 
+// Renderers write the colours of indexes with 32 bits a pixel; other formats are converted to.
+void CopyIndexes(const MKSRenderImageId& source, const SVGAScreen& screen,
+                 const SVGAImage& destination) {
+    const uint32_t format = destination.surface->format;
+    const bool isDirect = format == SVGA3D_X8R8G8B8 || format == SVGA3D_A8R8G8B8;
+    const MKSRenderImageId colors =
+        isDirect ? destination.HostId()
+                 : MKSRenderImageId{
+                       MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                                   .extent = {screen.width, screen.height, 1},
+                                                   .usageClass = MKS_SURFACE_PRESENT}),
+                       0, 0};
+    mksRenderOps.active.PaletteBlit(source, {SVGAScreen_GetPaletteSurface(), 0, 0}, colors,
+                                    {0, 0, screen.width, screen.height, 0, 0});
+    if (!isDirect) {
+        mksRenderOps.active.SurfaceCopy(colors, destination.HostId(),
+                                        {0, 0, 0, screen.width, screen.height, 1, 0, 0, 0});
+        MKSRenderOps_DestroySurface(colors.surfaceId);
+    }
+}
+
 // False when there is no conversion between the formats.
 bool CopyTarget(const SVGAScreen& screen, const SVGASurface& shown, const SVGAImage& destination) {
     if (&shown == destination.surface) {
         return true;
     }
     const uint32_t format = destination.surface->format;
-    const MKSRenderImageId source = {shown.hostSid, 0, 0};
-    const MKSLockScope lock;
-    if (shown.format == SVGA3D_P8 && format != SVGA3D_P8) {
-        mksRenderOps.active.PaletteBlit(source, {SVGAScreen_GetPaletteSurface(), 0, 0},
-                                        destination.HostId(),
-                                        {0, 0, screen.width, screen.height, 0, 0});
-        return true;
-    }
-    if (!SVGA3dBlt_CanConvert(shown.format, format)) {
+    const bool hasIndexes = shown.format == SVGA3D_P8 && format != SVGA3D_P8;
+    if (!SVGA3dBlt_CanConvert(hasIndexes ? uint32_t{SVGA3D_X8R8G8B8} : shown.format, format)) {
         return false;
     }
-    mksRenderOps.active.SurfaceCopy(source, destination.HostId(),
-                                    {0, 0, 0, screen.width, screen.height, 1, 0, 0, 0});
+    const MKSRenderImageId source = {shown.hostSid, 0, 0};
+    const MKSLockScope lock;
+    if (hasIndexes) {
+        CopyIndexes(source, screen, destination);
+    } else {
+        mksRenderOps.active.SurfaceCopy(source, destination.HostId(),
+                                        {0, 0, 0, screen.width, screen.height, 1, 0, 0, 0});
+    }
     return true;
 }
 

@@ -88,6 +88,10 @@ class Guest : public pciGuest::Guest {
             PowerOnModules({"DevicePowerOn", "SVGALate"});
         }
         StartHalves();
+        Place();
+    }
+    // Gives the adapter its addresses, as the BIOS does.
+    void Place() {
         WriteConfig(kBdf, PCI_REG_BAR0, kPorts);
         WriteConfig(kBdf, PCI_REG_BAR1, kFrameBuffer);
         WriteConfig(kBdf, PCI_REG_BAR2, kFifo);

@@ -44,7 +44,7 @@ class SyncLedger {
 
     // Whether there is something to restore; and doing it, first the file's length, which may not
     // have been saved either, and then block by block. Requests may go on meanwhile.
-    bool IsInDoubt() const { return isLengthInDoubt_; }
+    bool IsInDoubt() const { return isLengthInDoubt_ || !doubtful_.empty(); }
     [[nodiscard]] DiskLibError Restore(const std::function<DiskLibError()>& restoreLength,
                                        const std::function<DiskLibError(uint32_t block)>& rewrite);
 

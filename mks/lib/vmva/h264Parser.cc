@@ -301,7 +301,10 @@ bool VMVAH264Parser::SkipSliceGroups(VMVAH264PPS* pps) {
         case 6: {
             const uint32_t sizeMinus1 = bits.Ue(kMaxFrameInMbs - 1);
             const auto width = static_cast<uint32_t>(std::bit_width(countMinus1));
-            for (uint32_t i = 0; i <= sizeMinus1; i++) {
+            // A map is long, and a buffer has room for many sets that only announce one.
+            size_t end = 0;
+            for (uint32_t i = 0; i <= sizeMinus1 && bits.GetPosition() != end; i++) {
+                end = bits.GetPosition();
                 bits.U(width);
             }
             break;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "mks/main/mks.h"
@@ -38,8 +39,14 @@ struct Draw {
     uint32_t startInstance = 0;
     uint32_t firstInstance = 0;
     uint32_t numUnits = 0;  // textures that the last draw bound, without those of attributes
-    // For constant buffers that GL can't bind as they are.
-    std::array<std::array<GLuint, GLSL_CONSTANT_BUFFERS>, GLSL_STAGES> constants = {};
+    // For constant buffers that GL can't bind as they are: it gets a copy, or uniforms.
+    struct Constants {
+        GLuint copy = 0;
+        bool isCopied = false;
+        uint64_t version = 0;  // of the contents that were copied
+    };
+    std::array<std::array<Constants, GLSL_CONSTANT_BUFFERS>, GLSL_STAGES> constants = {};
+    bool copiesConstants = false;
 };
 Draw draw;
 
@@ -423,6 +430,11 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         enabled |= 1U << reg;
     }
     if (numFetched != 0) {
+        static bool isLogged = false;
+        if (!std::exchange(isLogged, true)) {
+            Log("GLDraw: Shader has %d attributes, supported %d attributes!\n", layout->count,
+                glManager.maxVertexAttribs);
+        }
         _vmglUniform1i(_vmglGetUniformLocation(program.name, "baseInstance"),
                        vmGL_ARB_base_instance.present ? static_cast<GLint>(call.startInstance) : 0);
     }
@@ -446,7 +458,7 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
 // place than the guest's.
 GLuint CopyConstants(uint32_t stage, uint32_t slot, const GLSurface* buffer, uint32_t offset,
                      uint32_t size) {
-    GLuint& copy = draw.constants[stage][slot];
+    GLuint& copy = draw.constants[stage][slot].copy;
     if (copy == 0) {
         _vmglGenBuffers(1, &copy);
     }
@@ -462,6 +474,7 @@ GLuint CopyConstants(uint32_t stage, uint32_t slot, const GLSurface* buffer, uin
 
 void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& state,
                          bool isForced) {
+    draw.copiesConstants &= !isForced;
     for (uint32_t stage = 0; stage < GLSL_STAGES; stage++) {
         const GLShaderObject* const shader = program.key.stages[stage];
         const uint16_t dirty = glManager.dirty.slots[stage].constantBuffers;
@@ -471,9 +484,10 @@ void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& 
             const SVGADXConstantBuffer& binding = state.constantBuffers[stage][slot];
             GLSurface* buffer = GLManager_GetSurface(binding.surfaceId);
             buffer = buffer && buffer->buffer != 0 ? buffer : nullptr;
-            if (needed == 0 ||
-                (!isForced && !(dirty >> slot & 1) &&
-                 (program.usesUniformBlocks || !buffer || !buffer->constantsChanged))) {
+            Draw::Constants& constants = draw.constants[stage][slot];
+            const uint64_t version = buffer ? buffer->contentsVersion : 0;
+            if (needed == 0 || (!isForced && !(dirty >> slot & 1) &&
+                                (!constants.isCopied || version == constants.version))) {
                 continue;
             }
             const uint32_t offset = buffer ? std::min(binding.offset, buffer->Width()) : 0;
@@ -481,12 +495,16 @@ void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& 
                 buffer ? std::min({binding.size, buffer->Width() - offset, kMaxConstants}) : 0;
             if (program.usesUniformBlocks) {
                 const GLuint point = stage * glManager.maxUniformBlocks + slot;
-                if (available >= needed && offset % glManager.uniformBufferOffsetAlignment == 0) {
+                constants.isCopied =
+                    available < needed || offset % glManager.uniformBufferOffsetAlignment != 0;
+                if (!constants.isCopied) {
                     _vmglBindBufferRange(GL_UNIFORM_BUFFER, point, buffer->buffer, offset,
                                          available);
                 } else {
                     _vmglBindBufferBase(GL_UNIFORM_BUFFER, point,
                                         CopyConstants(stage, slot, buffer, offset, available));
+                    constants.version = version;
+                    draw.copiesConstants = true;
                 }
                 continue;
             }
@@ -500,7 +518,8 @@ void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& 
                 _vmglUniform4fv(location, static_cast<GLsizei>(size / 16),
                                 reinterpret_cast<const GLfloat*>(data));
                 GLSurfaceBuffer_Unmap(buffer);
-                buffer->constantsChanged = false;
+                constants.isCopied = draw.copiesConstants = true;
+                constants.version = version;
             }
         }
     }
@@ -615,7 +634,7 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
         draw.firstInstance = call.firstInstance;
     }
     GLState_BindVertexArray(draw.vertexArray);
-    if (isForced || (dirty.groups & SHIM3D_DIRTY_CONSTANT_BUFFERS) || !program->usesUniformBlocks) {
+    if (isForced || (dirty.groups & SHIM3D_DIRTY_CONSTANT_BUFFERS) || draw.copiesConstants) {
         SendConstantBuffers(*program, state, isForced);
     }
     Shim3DDirtySet_Clear(&dirty);
@@ -658,7 +677,9 @@ void GLDraw_Exit() {
         _vmglDeleteVertexArrays(1, &draw.vertexArray);
     }
     for (const auto& stage : draw.constants) {
-        _vmglDeleteBuffers(stage.size(), stage.data());
+        for (const Draw::Constants& constants : stage) {
+            _vmglDeleteBuffers(1, &constants.copy);
+        }
     }
     draw = {};
 }

@@ -359,12 +359,7 @@ void GLDraw_Clear(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
     }
     PrepareClear(kGLWriteAll);
     const uint32_t depthFlags = LimitToView(flags, ToView(state.depthStencilView));
-    const SVGADXViewport& viewport = state.viewports[0];
-    const auto toUnsigned = [](float value) {
-        return static_cast<uint32_t>(std::max(value, 0.0F));
-    };
-    const MKSRenderRect whole = {toUnsigned(viewport.x), toUnsigned(viewport.y),
-                                 toUnsigned(viewport.width), toUnsigned(viewport.height)};
+    constexpr MKSRenderRect whole = {0, 0, INT32_MAX, INT32_MAX};
     GLState_Set(GLSwitch::ScissorTest, true);
     for (const MKSRenderRect& rect : rects.empty() ? std::span(&whole, 1) : rects) {
         const auto at = [](uint32_t value) {

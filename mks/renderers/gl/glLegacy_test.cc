@@ -47,4 +47,27 @@ TEST(GLLegacy, CasesGiveTheirPixels) {
     }
 }
 
+// Rectangles limit a clear, and viewports don't.
+TEST(GLLegacy, ClearsWithoutRectanglesAreWhole) {
+    constexpr uint32_t kSize = 16;
+    GLTest gl({.egl = true});
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    LegacyRenderOps device;
+    const uint32_t target =
+        device.DefineTarget(SVGA3D_A8R8G8B8, kSize, kSize, SVGA3D_SURFACE_BIND_RENDER_TARGET);
+    SVGALegacyContextState state;
+    SVGA3dState_InitLegacy(&state);
+    state.renderTargets[SVGA3D_RT_COLOR0] = {target, 0, 0};
+    state.viewport = {2, 2, 4, 4};
+    state.depthRange = {0, 1};
+    SVGALegacyDirtySet changes;
+    SVGA3dState_MarkAllChanged(&changes);
+    const uint32_t cid = mksRenderOps.active.CreateContext();
+    mksRenderOps.active.ClearLegacy(cid, state, changes, 1, 0xFF102030, 0, 1, {});
+    EXPECT_EQ(device.ReadTarget(target), std::vector<uint32_t>(kSize * kSize, 0xFF102030));
+    mksRenderOps.active.DestroyContext(cid);
+}
+
 }  // namespace

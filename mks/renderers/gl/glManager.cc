@@ -98,6 +98,9 @@ uint32_t GetLineStippleVertices() {
     const uint32_t uniforms = GetLimit(GL_MAX_GEOMETRY_UNIFORM_COMPONENTS);
     const uint32_t components = GetLimit(GL_MAX_GEOMETRY_TOTAL_OUTPUT_COMPONENTS);
     const uint32_t vertices = GetLimit(GL_MAX_GEOMETRY_OUTPUT_VERTICES);
+    Log("GLManager: Host supports %d total geometry output components.\n", components);
+    Log("GLManager: Host supports %d geometry output vertices.\n", vertices);
+    Log("GLManager: Host supports %d geometry uniform components.\n", uniforms);
     const uint32_t fromUniforms = uniforms > 128 ? (uniforms - 128) / 4 : 0;
     const uint32_t count = std::min(fromUniforms, std::min(components / 5, vertices));
     Log("GLManager: Host is capable of HQ line stipple emulation with %d vertices per draw.\n",
@@ -120,13 +123,18 @@ bool GLManagerCheckCaps() {
         Log("GLManager: Shader Version 1.50 not supported\n");
         return false;
     }
-    Log("GLManager: Shader Version %s supported\n", glManager.glsl.version400 ? "4.00" : "1.50");
+    Log(glManager.glsl.version400 ? "GLManager: Shader Version 4.00 supported\n"
+                                  : "GLManager: Shader Version 1.50 supported\n");
     glManager.combinedTextureUnits = GetLimit(GL_MAX_COMBINED_TEXTURE_IMAGE_UNITS);
     if (glManager.combinedTextureUnits < kMinCombinedUnits) {
         Log("GLManager: Not enough texture images supported (need %d).\n", kMinCombinedUnits);
         return false;
     }
     glManager.maxSamples = GetMaxSamples();
+    if (vmGL_ARB_blend_func_extended.present) {
+        Log("GLManager: Host supports %d dual-source blend draw buffers.\n",
+            GetLimit(GL_MAX_DUAL_SOURCE_DRAW_BUFFERS));
+    }
     if (vmGL_ARB_viewport_array.present) {
         glManager.maxViewports = std::max(GetLimit(GL_MAX_VIEWPORTS), 1U);
         Log("GLManager: Host supports %d viewports.\n", glManager.maxViewports);
@@ -248,6 +256,7 @@ void FillGLSLTarget() {
     target.maxVertexAttribs = glManager.maxVertexAttribs;
     target.lineStippleVertices = glManager.lineStippleVertices;
     target.stopsLoops = glManager.drawsWithProcessor && vmGL_ARB_buffer_storage.present;
+    target.hidesCoordinates = glManager.drawsWithProcessor;
 }
 
 bool StartModules() {

@@ -15,10 +15,10 @@ namespace {
 
 std::map<std::string, GLQuirks> known;  // by renderer string
 
-void Disable(VMGLExtension* extension, const char* reason) {
+void Disable(VMGLExtension* extension, const char* message) {
     if (extension->present) {
         extension->present = false;
-        Log("GLQuirk: %s\n", reason);
+        Log("%s", message);
     }
 }
 
@@ -28,9 +28,9 @@ bool Decide(int32_t setting, bool canProbe, Probe probe) {
     return setting == -1 ? canProbe && probe() : setting > 0;
 }
 
-bool Report(bool isFaulty, const char* fault) {
+bool Report(bool isFaulty, const char* message) {
     if (isFaulty) {
-        Log("GLQuirk: The host GL driver %s Will apply its workaround.\n", fault);
+        Log("%s", message);
     }
     return isFaulty;
 }
@@ -42,40 +42,48 @@ GLQuirks Probe() {
     GLQuirks quirks;
     quirks.avoidGetTextureSubImage =
         Report(vmGL_ARB_get_texture_sub_image.present && GLQuirkProbe_GetTextureSubImageFails(),
-               "reads parts of textures wrongly.");
+               "GLQuirk: Disabling getTexSubImage usage.\n");
     quirks.allowTextureViewMaxLevel =
         !hasViews || Decide(config.glAllowNvidiaBuggyTextureViewMaxLevel, true,
                             GLQuirkProbe_ViewsKeepToTheirLevels);
-    Report(!quirks.allowTextureViewMaxLevel, "has the TextureViewMaxLevel bug.");
-    quirks.buggySRGBView =
-        Report(Decide(config.glBuggySRGBView, hasViews, GLQuirkProbe_SRGBViewsSwapChannels),
-               "has the BuggySRGBView issue.");
+    Report(!quirks.allowTextureViewMaxLevel,
+           "GLQuirk: The host GL driver has the TextureViewMaxLevel bug.  Will apply its "
+           "workaround.\n");
+    quirks.buggySRGBView = Report(
+        Decide(config.glBuggySRGBView, hasViews, GLQuirkProbe_SRGBViewsSwapChannels),
+        "GLQuirk: The host GL driver has the BuggySRGBView issue.  Will apply its workaround.\n");
     quirks.buggySRGBCopy = Report(
         Decide(config.glBuggySRGBCopy, vmGL_ARB_copy_image.present, GLQuirkProbe_SRGBCopiesFail),
-        "has the BuggySRGBCopy issue.");
+        "GLQuirk: The host GL driver has the BuggySRGBCopy issue.  Will apply its workaround.\n");
     quirks.buggyScissorIndexed =
         Report(vmGL_ARB_viewport_array.present && GLQuirkProbe_IndexedScissorFails(),
-               "has the glScissorIndexed() bug.");
+               "GLQuirk: The host GL driver has the glScissorIndexed() bug.  Will use only the "
+               "0-th scissor box to fix this issue partially.\n");
     quirks.buggyCopyImageAfterClear =
         Report(Decide(config.glHasBuggyCopyImage, vmGL_ARB_copy_image.present,
                       GLQuirkProbe_CopyAfterClearFails),
-               "fails glCopyImageSubData after glClearBuffer.");
+               "GLQuirk: The host GL driver fails glCopyImageSubData after glClearBuffer. "
+               "Disabling ARB_copy_image.\n");
     quirks.nvidiaGpuFreezingBug = config.glHasNvidiaGpuFreezingBug;
     quirks.vertexIDIncludesBaseVertex = GLQuirkVertexIDIncludesBaseVertex();
     quirks.uintBitwiseIssue =
-        Report(hasBits && GLQuirkProbe_UintBitwiseFails(), "has the uint bitwise operator issue.");
-    quirks.buggyGLSLMix = Report(Decide(config.glHasBuggyGLSLMix, hasBits, GLQuirkProbe_MixFails),
-                                 "has a buggy GLSL mix().");
+        Report(hasBits && GLQuirkProbe_UintBitwiseFails(),
+               "GLQuirk: Host has the uint bitwise operator issue.  Will apply the workaround.\n");
+    quirks.buggyGLSLMix =
+        Report(Decide(config.glHasBuggyGLSLMix, hasBits, GLQuirkProbe_MixFails),
+               "GLQuirk: The host GL driver has a buggy GLSL mix(). Will apply its workaround.\n");
     quirks.buggyProvokingVertexLines = Report(
         Decide(config.glWorkaroundBuggyProvVertex, true, GLQuirkProbe_LinesIgnoreFirstVertex),
-        "does not respect provoking vertex for lines.");
+        "GLQuirk: The host GL driver does not respect provoking vertex for lines. Will apply its "
+        "workaround.\n");
     quirks.buggyPointSpritePixelShader = config.glWorkaroundBuggyPointSpritePixelShader > 0;
     quirks.borderColorSwizzled = !glManager.textureSwizzle || GLQuirkProbe_BorderColorIsSwizzled();
-    Report(!quirks.borderColorSwizzled, "does NOT swizzle texture border color.");
+    Report(!quirks.borderColorSwizzled,
+           "GLQuirk: The host GL driver does NOT swizzle texture border color.\n");
     quirks.shadowArrayOffsetType = GLQuirkProbe_GetShadowArrayOffsetType();
-    quirks.noIntegerColorWithD16 =
-        Report(GLQuirkProbe_IntegerColorWithD16Fails(),
-               "does NOT support SINT/UINT color and D16 depth format combinations.");
+    quirks.noIntegerColorWithD16 = Report(GLQuirkProbe_IntegerColorWithD16Fails(),
+                                          "GLQuirk: The host GL driver does NOT support SINT/UINT "
+                                          "color and D16 depth format combinations.\n");
     return quirks;
 }
 
@@ -84,19 +92,22 @@ GLQuirks Probe() {
 void GLQuirk_Check() {
     const MKSConfig& config = mks.config;
     if (config.glHasBuggyClearTexture != 0) {
-        Disable(&vmGL_ARB_clear_texture,
-                config.glHasBuggyClearTexture > 0
-                    ? "Honored the config option to disable GL_ARB_clear_texture extension."
-                    : "Disabling buggy GL_ARB_clear_texture extension by default.");
+        Disable(
+            &vmGL_ARB_clear_texture,
+            config.glHasBuggyClearTexture > 0
+                ? "GLQuirk: Honored the config option to disable GL_ARB_clear_texture extension.\n"
+                : "GLQuirk: Disabling buggy GL_ARB_clear_texture extension by default.\n");
     }
     if (config.glHasBuggyCopyImage > 0) {
         Disable(&vmGL_ARB_copy_image,
-                "Honored the config option to disable GL_ARB_copy_image extension.");
+                "GLQuirk: Honored the config option to disable GL_ARB_copy_image extension.\n");
     } else if (config.glHasBuggyCopyImage == -1 && glManager.isNVIDIA) {
-        Disable(&vmGL_ARB_copy_image, "Disabling buggy nVidia GL_ARB_copy_image extension.");
+        Disable(&vmGL_ARB_copy_image,
+                "GLQuirk: Disabling buggy nVidia GL_ARB_copy_image extension.\n");
     }
     if (glManager.isAMD && config.glHasAMDBuggyBaseInstance != 0) {
-        Disable(&vmGL_ARB_base_instance, "Disabling buggy AMD GL_ARB_base_instance extension.");
+        Disable(&vmGL_ARB_base_instance,
+                "GLQuirk: Disabling buggy AMD GL_ARB_base_instance extension.\n");
     }
 
     const auto* const text = reinterpret_cast<const char*>(_vmglGetString(GL_RENDERER));

@@ -62,6 +62,8 @@ void Forget(GLShaderProgram* program) {
     textBytes -= program->textBytes;
     GLState_ForgetProgram(program->name);
     _vmglDeleteProgram(program->name);
+    // The next one may lie at the same address, and needs all its uniforms.
+    glManager.dirty.groups |= SHIM3D_DIRTY_SHADERS;
 }
 
 template <typename Match>
@@ -100,7 +102,6 @@ void MakeRoom() {
         Forget(program);
         return true;
     });
-    glManager.dirty.groups |= SHIM3D_DIRTY_SHADERS;
 }
 
 // ---- The key ----------------------------------------------------------------------------------

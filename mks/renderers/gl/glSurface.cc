@@ -144,6 +144,8 @@ void GLSurface_SyncMip(GLSurface* surface, uint32_t mip, uint32_t firstSlice, ui
 
 void GLSurface_MarkMipWritten(GLSurface* surface, uint32_t mip, uint32_t firstSlice,
                               uint32_t count) {
+    static uint64_t lastVersion = 0;
+    surface->contentsVersion = ++lastVersion;
     if (surface->images.empty()) {
         return;
     }
@@ -291,7 +293,6 @@ void GLSurface_UnmapImage(MKSRenderImageMap* map) {
     }
     if (image.surface && (map->mode & MKS_MAP_WRITE)) {
         GLSurfaceImage_MarkWritten(image);
-        image.surface->constantsChanged = true;
     }
     map->data = nullptr;
     map->inner = nullptr;

@@ -69,7 +69,7 @@ struct GLSurface : MKSRenderSurface {
     GLuint buffer = 0;
     uint8_t* memory = nullptr;
     bool ownsMemory = false;
-    bool constantsChanged = false;  // where constant buffers are sent as uniforms
+    uint64_t contentsVersion = 0;  // no two buffers have the same
 
     // Stream output: how far it is filled, and the statistics that haven't been added yet.
     MKSRenderStreamOutState streamOut = {};

@@ -62,7 +62,6 @@ bool GLSurfaceBuffer_Allocate(GLSurface* surface, void* memory) {
         Log("GLSurfaceBuffer: Failed to allocate GL buffer object.\n");
         return false;
     }
-    surface->constantsChanged = true;
     return true;
 }
 
@@ -120,7 +119,6 @@ void GLSurfaceBuffer_Copy(GLSurface* src, GLSurface* dst, uint32_t srcOffset, ui
         GLSurfaceBuffer_Unmap(src);
     }
     GLSurface_MarkMipWritten(dst, 0, 0, 1);
-    dst->constantsChanged = true;
 }
 
 bool GLSurfaceBuffer_InitZeros() {

@@ -32,9 +32,16 @@ constexpr long kHostEvents = KeyPressMask | ButtonPressMask | ButtonReleaseMask 
                              PropertyChangeMask;
 constexpr long kChildEvents = ExposureMask | StructureNotifyMask;
 
+// Contexts are made current on GLX's own names of windows. With the X server's, Mesa would ask the
+// server about the window each time, and end the process if it has gone meanwhile.
+struct Drawable {
+    Window window = kXNone;
+    GLXWindow surface = kXNone;
+};
+
 struct Child {
     Window hostWindow = kXNone;
-    Window window = kXNone;
+    Drawable drawable;
     miBox rect = {};
 };
 
@@ -44,9 +51,9 @@ struct Host {
     GLXFBConfig config = nullptr;
     XVisualInfo* visual = nullptr;
     Colormap colors = kXNone;  // of all windows
-    Window hidden = kXNone;
+    Drawable hidden;
     std::map<uint32_t, Child> children;
-    Window target = kXNone;  // what is drawn to
+    GLXWindow target = kXNone;  // what is drawn to
 };
 Host host;
 
@@ -160,26 +167,43 @@ GLXFBConfig ChooseConfig(Display* display) {
     return config;
 }
 
-Window CreateWindow(Display* display, Window parent, unsigned width, unsigned height) {
+// Its window is none if there isn't any.
+Drawable CreateDrawable(Display* display, Window parent, unsigned width, unsigned height) {
     if (host.colors == kXNone) {
         host.colors = MKSXlib_XCreateColormap(display, parent, host.visual->visual, AllocNone);
     }
     if (host.colors == kXNone) {
         Log("GLHostX11: Failed to create color map for the sub window!\n");
-        return kXNone;
+        return {};
     }
     XSetWindowAttributes attributes = {};
     attributes.colormap = host.colors;
-    return MKSXlib_XCreateWindow(display, parent, 0, 0, std::max(width, 1U), std::max(height, 1U),
-                                 0, host.visual->depth, InputOutput, host.visual->visual,
-                                 CWBorderPixel | CWColormap, &attributes);
+    Drawable drawable;
+    drawable.window = MKSXlib_XCreateWindow(
+        display, parent, 0, 0, std::max(width, 1U), std::max(height, 1U), 0, host.visual->depth,
+        InputOutput, host.visual->visual, CWBorderPixel | CWColormap, &attributes);
+    const MKSXlibScope scope;
+    const LoggedErrors errors;
+    if (drawable.window != kXNone && !MKSXlib_IsDisplayLost(display)) {
+        drawable.surface = _vmglXCreateWindow(display, host.config, drawable.window, nullptr);
+    }
+    return drawable;
 }
 
-bool SetCurrent(Window window) {
+void DestroyDrawable(const Drawable& drawable) {
+    const MKSXlibScope scope;
+    const LoggedErrors errors;
+    if (drawable.surface != kXNone) {
+        _vmglXDestroyWindow(host.display, drawable.surface);
+    }
+    MKSXlib_XDestroyWindow(host.display, drawable.window);
+}
+
+bool SetCurrent(GLXWindow surface) {
     const MKSXlibScope scope;
     const LoggedErrors errors;
     return !MKSXlib_IsDisplayLost(host.display) &&
-           _vmglXMakeContextCurrent(host.display, window, window, host.context) != kXFalse;
+           _vmglXMakeContextCurrent(host.display, surface, surface, host.context) != kXFalse;
 }
 
 // ---- Displays ---------------------------------------------------------------------------------
@@ -324,7 +348,7 @@ bool SelectDisplay() {
 
 void DestroyChild(Child* child) {
     MKSXlib_XSelectInput(host.display, child->hostWindow, NoEventMask);
-    MKSXlib_XDestroyWindow(host.display, child->window);
+    DestroyDrawable(child->drawable);
     MKSXlib_XFlush(host.display);
 }
 
@@ -339,8 +363,8 @@ void Stop() {
         _vmglXMakeContextCurrent(host.display, kXNone, kXNone, nullptr);
         _vmglXDestroyContext(host.display, host.context);
     }
-    if (host.hidden != kXNone) {
-        MKSXlib_XDestroyWindow(host.display, host.hidden);
+    if (host.hidden.window != kXNone) {
+        DestroyDrawable(host.hidden);
     }
     if (host.colors != kXNone) {
         MKSXlib_XFreeColormap(host.display, host.colors);
@@ -363,16 +387,16 @@ bool CreateHostContext() {
         Log("GLHostX11: Failed to get visual\n");
         return false;
     }
-    host.hidden = CreateWindow(host.display, MKSXlib_DefaultRootWindow(host.display), kHiddenSize,
-                               kHiddenSize);
-    if (host.hidden == kXNone) {
+    host.hidden = CreateDrawable(host.display, MKSXlib_DefaultRootWindow(host.display), kHiddenSize,
+                                 kHiddenSize);
+    if (host.hidden.surface == kXNone) {
         return false;
     }
     MKSXlib_XSync(host.display, kXFalse);
     for (const Version& version : kVersions) {
         host.context = CreateContext(host.display, host.config, version);
         if (host.context) {
-            if (SetCurrent(host.target = host.hidden)) {
+            if (SetCurrent(host.target = host.hidden.surface)) {
                 return true;
             }
             Warning("GLHostX11: Failed initial context acquisition.\n");
@@ -406,7 +430,7 @@ bool Start() {
 }
 
 // Not on a window in a user interface's, which may be gone.
-bool MakeCurrent() { return SetCurrent(host.target = host.hidden); }
+bool MakeCurrent() { return SetCurrent(host.target = host.hidden.surface); }
 
 // Also after the server has gone: the driver is unloaded when the display is closed, and the next
 // one would call it for a context that is still current on this thread.
@@ -434,8 +458,8 @@ void StopCompose() { XConnection_UnreferenceDisplay(); }
 void DestroyWindow(uint32_t id) {
     const auto found = host.children.find(id);
     if (found != host.children.end()) {
-        if (host.target == found->second.window) {
-            SetCurrent(host.target = host.hidden);
+        if (host.target == found->second.drawable.surface) {
+            SetCurrent(host.target = host.hidden.surface);
         }
         DestroyChild(&found->second);
         host.children.erase(found);
@@ -453,23 +477,24 @@ bool DefineWindow(const SWBWindow& window) {
     }
     if (found != host.children.end()) {
         if (found->second.rect != rect) {
-            MKSXlib_XMoveResizeWindow(host.display, found->second.window, 0, 0, width, height);
+            MKSXlib_XMoveResizeWindow(host.display, found->second.drawable.window, 0, 0, width,
+                                      height);
             found->second.rect = rect;
         }
         return true;
     }
-    Child child = {window.hostWindow, kXNone, rect};
-    child.window = CreateWindow(host.display, child.hostWindow, width, height);
-    if (child.window == kXNone) {
+    const Child child = {window.hostWindow,
+                         CreateDrawable(host.display, window.hostWindow, width, height), rect};
+    const Window own = child.drawable.window;
+    if (own == kXNone) {
         Log("GLHostX11: Creation of a new sub Window failed!\n");
         return false;
     }
     MKSXlib_XSelectInput(host.display, child.hostWindow, kHostEvents);
-    MKSXlib_XSelectInput(host.display, child.window, kChildEvents);
-    MKSXlib_XLowerWindow(host.display, child.window);
-    MKSXlib_XStoreName(host.display, child.window,
-                       ("MKSWindow#" + std::to_string(window.id)).c_str());
-    MKSXlib_XMapWindow(host.display, child.window);
+    MKSXlib_XSelectInput(host.display, own, kChildEvents);
+    MKSXlib_XLowerWindow(host.display, own);
+    MKSXlib_XStoreName(host.display, own, ("MKSWindow#" + std::to_string(window.id)).c_str());
+    MKSXlib_XMapWindow(host.display, own);
     MKSXlib_XSync(host.display, kXFalse);
     MKS_Log(3, "GLHostX11: %s A new sub Window has been successfully created!\n",
             "GLXCreateSubWindow");
@@ -479,7 +504,7 @@ bool DefineWindow(const SWBWindow& window) {
 
 uint32_t FindWindow(uint64_t hostWindow) {
     for (const auto& [id, child] : host.children) {
-        if (child.hostWindow == hostWindow || child.window == hostWindow) {
+        if (child.hostWindow == hostWindow || child.drawable.window == hostWindow) {
             return id;
         }
     }
@@ -492,7 +517,7 @@ bool GetWindowHandles(uint32_t id, uint64_t* hostWindow, uint64_t* backendWindow
         return false;
     }
     *hostWindow = found->second.hostWindow;
-    *backendWindow = found->second.window;
+    *backendWindow = found->second.drawable.window;
     return true;
 }
 
@@ -527,14 +552,14 @@ bool MakeWindowCurrent(uint32_t id) {
     if (found == host.children.end()) {
         return false;
     }
-    if (host.target != found->second.window) {
+    if (host.target != found->second.drawable.surface) {
         _vmglFlush();
-        host.target = found->second.window;
+        host.target = found->second.drawable.surface;
         // A user interface may have destroyed its window, and ours with it. The driver makes such a
         // one current all the same, and Mesa's then draws past the end of its memory. A window that
         // goes later does no harm.
-        if (!SetCurrent(host.target) || !Exists(host.target)) {
-            SetCurrent(host.target = host.hidden);
+        if (!SetCurrent(host.target) || !Exists(found->second.drawable.window)) {
+            SetCurrent(host.target = host.hidden.surface);
             return false;
         }
         DisableSwapInterval();

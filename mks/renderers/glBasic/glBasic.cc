@@ -139,13 +139,14 @@ struct Staging {
 };
 Staging staging;
 
+// Blocks begin as zeros: a context that is lost leaves them as they are, and a guest may get to see
+// them.
 void* TakeStaging(size_t size) {
     if (staging.isMapped) {
-        return MKSMemMgrSafeMalloc(kMemTag, size);  // callers rarely map two images at once
+        return MKSMemMgrSafeCalloc(kMemTag, 1, size);  // callers rarely map two images at once
     }
     if (size > staging.size) {
         MKSMemMgrFree(kMemTag, staging.block);
-        // A context that is lost leaves it as it is, and a guest may get to see it.
         staging.block = MKSMemMgrSafeCalloc(kMemTag, 1, size);
         staging.size = size;
     }

@@ -154,10 +154,12 @@ void FillSliceParams(const VAPictureParameterBufferH264& picture, const DXVA_Sli
     va->slice_alpha_c0_offset_div2 = s.slice_alpha_c0_offset_div2;
     va->slice_beta_offset_div2 = s.slice_beta_offset_div2;
     if (va->slice_type != kI && va->slice_type != kSI) {
-        va->num_ref_idx_l0_active_minus1 = s.num_ref_idx_l0_active_minus1;
+        va->num_ref_idx_l0_active_minus1 =
+            std::min(s.num_ref_idx_l0_active_minus1, VIDEO_MAX_ACTIVE_MINUS1);
     }
     if (va->slice_type == kB) {
-        va->num_ref_idx_l1_active_minus1 = s.num_ref_idx_l1_active_minus1;
+        va->num_ref_idx_l1_active_minus1 =
+            std::min(s.num_ref_idx_l1_active_minus1, VIDEO_MAX_ACTIVE_MINUS1);
     }
 
     const uint32_t lumaDenom = std::min<uint32_t>(s.luma_log2_weight_denom, kMaxDenom);
@@ -184,7 +186,7 @@ void FillSliceParams(const VAPictureParameterBufferH264& picture, const DXVA_Sli
 class VAAPIDecoder final : public VideoDecoder {
   public:
     VAAPIDecoder(VADisplay display, const VideoDecoderConfig& config)
-        : display_(display), name_(config.name) {
+        : display_(display), name_(config.name), size_{config.width, config.height} {
         isUsable_ = Create(config);
     }
     ~VAAPIDecoder() override {
@@ -296,6 +298,9 @@ class VAAPIDecoder final : public VideoDecoder {
     void StartPicture(const MKSRenderVideoData& buffer) {
         DXVA_PicParams_H264 picture;
         memcpy(&picture, buffer.data, sizeof picture);
+        if (!VideoPicture_IsDecodable(picture, size_)) {
+            return;
+        }
         VideoCachePool_BeginFrame(pool_);
         FillPictureParams(picture, pool_, &picture_);
         target_ = VideoCachePool_AcquireTarget(pool_, key_, picture.CurrPic & DXVA_PICTURE_INDEX);
@@ -364,6 +369,7 @@ class VAAPIDecoder final : public VideoDecoder {
 
     const VADisplay display_;
     const char* const name_;
+    const VideoPictureSize size_;
     bool isUsable_ = false;
     VAConfigID config_ = VA_INVALID_ID;
     VAContextID context_ = VA_INVALID_ID;

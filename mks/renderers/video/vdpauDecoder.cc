@@ -49,8 +49,10 @@ void FillPictureInfo(const DXVA_PicParams_H264& p, VideoCachePool* pool, VdpPict
     info->chroma_qp_index_offset = p.chroma_qp_index_offset;
     info->second_chroma_qp_index_offset = p.second_chroma_qp_index_offset;
     info->pic_init_qp_minus26 = p.pic_init_qp_minus26;
-    info->num_ref_idx_l0_active_minus1 = p.num_ref_idx_l0_active_minus1;
-    info->num_ref_idx_l1_active_minus1 = p.num_ref_idx_l1_active_minus1;
+    info->num_ref_idx_l0_active_minus1 =
+        std::min(p.num_ref_idx_l0_active_minus1, VIDEO_MAX_ACTIVE_MINUS1);
+    info->num_ref_idx_l1_active_minus1 =
+        std::min(p.num_ref_idx_l1_active_minus1, VIDEO_MAX_ACTIVE_MINUS1);
     info->log2_max_frame_num_minus4 = p.log2_max_frame_num_minus4;
     info->pic_order_cnt_type = p.pic_order_cnt_type;
     info->log2_max_pic_order_cnt_lsb_minus4 = p.log2_max_pic_order_cnt_lsb_minus4;
@@ -67,7 +69,8 @@ void FillPictureInfo(const DXVA_PicParams_H264& p, VideoCachePool* pool, VdpPict
 
 class VDPAUDecoder final : public VideoDecoder {
   public:
-    explicit VDPAUDecoder(const VideoDecoderConfig& config) : name_(config.name) {
+    explicit VDPAUDecoder(const VideoDecoderConfig& config)
+        : name_(config.name), size_{config.width, config.height} {
         pool_ = VideoCachePool_Create(config.cache, config.numRenderTargets,
                                       VideoPoolFill::OnDemand, {config.width, config.height});
         const VdpStatus status = vdpau_funcs.decoderCreate(
@@ -144,6 +147,9 @@ class VDPAUDecoder final : public VideoDecoder {
     void StartPicture(const MKSRenderVideoData& buffer) {
         DXVA_PicParams_H264 picture;
         memcpy(&picture, buffer.data, sizeof picture);
+        if (!VideoPicture_IsDecodable(picture, size_)) {
+            return;
+        }
         VideoCachePool_BeginFrame(pool_);
         FillPictureInfo(picture, pool_, &info_);
         target_ = VideoCachePool_AcquireTarget(pool_, key_, picture.CurrPic & DXVA_PICTURE_INDEX);
@@ -166,6 +172,7 @@ class VDPAUDecoder final : public VideoDecoder {
     }
 
     const char* const name_;
+    const VideoPictureSize size_;
     VdpDecoder decoder_ = VDP_INVALID_HANDLE;
     VideoCachePool* pool_ = nullptr;
     bool hasFailed_ = false;  // after which it refuses every frame

@@ -28,6 +28,23 @@ std::span<const uint8_t> VideoBitstream_Prepare(const MKSRenderVideoData& buffer
     return *filtered;
 }
 
+bool VideoPicture_IsDecodable(const DXVA_PicParams_H264& picture, const VideoPictureSize& size) {
+    constexpr uint32_t kMacroblock = 16;
+    constexpr uint32_t kMaxChromaFormat = 1;  // 4:2:0, or none
+    constexpr uint32_t kMaxReferences = 16;
+    const auto fits = [](uint32_t macroblocksMinus1, uint32_t length) {
+        return macroblocksMinus1 * kMacroblock < length;
+    };
+    const uint32_t bits = picture.wBitFields;
+    const bool isInterlaced = (bits & (DXVA_FIELD_PIC | DXVA_MBAFF)) != 0;
+    return fits(picture.wFrameWidthInMbsMinus1, size.width) &&
+           fits(picture.wFrameHeightInMbsMinus1, size.height) &&
+           (bits >> DXVA_CHROMA_FORMAT_SHIFT & 3) <= kMaxChromaFormat &&
+           (bits & DXVA_RESIDUAL_COLOUR_TRANSFORM) == 0 && picture.bit_depth_luma_minus8 == 0 &&
+           picture.bit_depth_chroma_minus8 == 0 && picture.num_ref_frames <= kMaxReferences &&
+           !((bits & DXVA_FRAME_MBS_ONLY) && isInterlaced);
+}
+
 void VideoScalingLists_ToRaster(const DXVA_Qmatrix_H264& matrices, uint8_t (&lists4x4)[6][16],
                                 uint8_t (&lists8x8)[2][64]) {
     for (size_t list = 0; list < std::size(lists4x4); list++) {

@@ -13,6 +13,7 @@
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/renderers/video/testing/h264Stream.h"
+#include "mks/renderers/video/videoDecoderInt.h"
 #include "mks/x11/testing/xvfb.h"
 #include "mks/x11/xConnection.h"
 
@@ -29,6 +30,31 @@ constexpr Case kStreams[] = {
     {"weights", "weightp=1:ref=1:bframes=0"},
     {"one long row of B frames", "weightp=0:ref=2:bframes=6:b-adapt=0:weightb=0:rc-lookahead=8"},
 };
+
+TEST(VideoPictureTest, ReachesADriverOnlyIfItFits) {
+    constexpr uint16_t kFrames = DXVA_FRAME_MBS_ONLY | 1 << DXVA_CHROMA_FORMAT_SHIFT;
+    const struct {
+        const char* name;
+        DXVA_PicParams_H264 picture;
+        bool isDecodable;
+    } cases[] = {
+        {"1080 lines in 68 rows",
+         {.wFrameWidthInMbsMinus1 = 119, .wFrameHeightInMbsMinus1 = 67, .wBitFields = kFrames},
+         true},
+        {"smaller", {.wBitFields = kFrames}, true},
+        {"interlaced", {.wBitFields = DXVA_FIELD_PIC | 1 << DXVA_CHROMA_FORMAT_SHIFT}, true},
+        {"too wide", {.wFrameWidthInMbsMinus1 = 120, .wBitFields = kFrames}, false},
+        {"a width of 0", {.wFrameWidthInMbsMinus1 = 0xFFFF, .wBitFields = kFrames}, false},
+        {"too high", {.wFrameHeightInMbsMinus1 = 68, .wBitFields = kFrames}, false},
+        {"4:2:2", {.wBitFields = 2 << DXVA_CHROMA_FORMAT_SHIFT}, false},
+        {"10 bits", {.wBitFields = kFrames, .bit_depth_luma_minus8 = 2}, false},
+        {"17 references", {.num_ref_frames = 17, .wBitFields = kFrames}, false},
+        {"a field among frames", {.wBitFields = kFrames | DXVA_FIELD_PIC}, false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.isDecodable, VideoPicture_IsDecodable(c.picture, {1920, 1080})) << c.name;
+    }
+}
 
 // What a renderer does, without any drawing.
 struct Renderer {

@@ -17,6 +17,7 @@
 #include "lib/keyLocator/keySafe.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/page.h"
 #include "lib/misc/secret.h"
 #include "lib/objlib/objLib.h"
 #include "lib/string/strUtil.h"
@@ -35,7 +36,6 @@ constexpr uint32_t kVersion = 1;
 constexpr int64_t kFileHeaderSize = 8;
 constexpr size_t kNameSize = 8;
 constexpr int64_t kHeaderSize = 12;
-constexpr int64_t kPageSize = 4096;
 constexpr size_t kDefaultImageSize = 8664;
 
 constexpr std::string_view kFree{"\0FREESPC", kNameSize};
@@ -498,13 +498,17 @@ Result NvramManager::WriteDefaults() {
 
 // ---- The manager's calls ---------------------------------------------------------------------
 
+namespace {
+
 // Only a file with such a name is taken for a damaged one of a machine's: the configuration may
 // name any other of the host's files by mistake, or on purpose.
-static bool HasNvramName(const std::string& path) {
+bool HasNvramName(const std::string& path) {
     const std::filesystem::path name = std::filesystem::path(path).filename();
     return StrUtil_EqualsNoCase(name.string(), "nvram") ||
            StrUtil_EqualsNoCase(name.extension().string(), ".nvram");
 }
+
+}  // namespace
 
 Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey, CfgView* config,
                      std::unique_ptr<NvramManager>* manager) {

@@ -31,6 +31,7 @@ struct GLTestHost {
     std::vector<const char*> without;  // extensions that aren't used
     bool video = false;                // with the host's decoders
     const char* driver = nullptr;      // of Mesa's: "llvmpipe" or "softpipe"
+    std::string display;               // of a server that is there, or else it gets its own
     const MKSRenderOpsTable* ops = &MKSRenderOpsGL;
 };
 
@@ -71,12 +72,12 @@ class GLTest {
         if (host.egl) {
             setenv("EGL_PLATFORM", "surfaceless", 1);
         } else {
-            server_ = std::make_unique<Xvfb>("640x480x24");
-            setenv("DISPLAY", server_->Name().c_str(), 1);
+            server_ = host.display.empty() ? std::make_unique<Xvfb>("640x480x24") : nullptr;
+            setenv("DISPLAY", server_ ? server_->Name().c_str() : host.display.c_str(), 1);
         }
         MKSRenderOps_PowerOn();
         MKS_AcquireGLLock();
-        starts_ = (host.egl || !server_->Name().empty()) && ops_.Start(&limits_);
+        starts_ = (!server_ || !server_->Name().empty()) && ops_.Start(&limits_);
         if (starts_) {
             MKSRenderOps_InstallRenderer(ops_);
             MKS_AcquireLock();
