@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "lib/panic/panic.h"
+#include "lib/thread/vthread.h"
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/common_interface_defs.h>
@@ -115,6 +116,7 @@ void Fiber::Arrive() {
 
 void Fiber::Start(Fiber* self) {
     self->Arrive();
+    VThread_SetSecondStack(self->stack_, kStackBytes);  // for probes, which print what called them
     self->run_(self->data_);
     NOT_REACHED();
 }

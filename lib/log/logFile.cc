@@ -29,6 +29,7 @@
 #include "lib/misc/posix.h"
 #include "lib/misc/util.h"
 #include "lib/string/str.h"
+#include "lib/string/strUtil.h"
 #include "lib/thread/vthread.h"
 #include "lib/unicode/codeSet.h"
 #include "lib/unicode/unicode.h"
@@ -36,6 +37,7 @@
 namespace {
 
 constexpr int kMinRotateSize = 100'000;
+constexpr std::string_view kLabelStart = "Log for ";  // of the first line, behind its prefix
 
 const char* OrUnknown(const char* text) { return text == nullptr ? "unknown" : text; }
 
@@ -140,6 +142,10 @@ bool FileOutput::Open() {
     struct stat status;
     if (Posix_Stat(path_, &status) == 0 && !S_ISREG(status.st_mode)) {
         Warning("Rejecting '%s' because it is not an acceptable type.\n", path_.c_str());
+        return false;
+    }
+    if (Log_IsForeignFile(path_)) {
+        Warning("'%s' is no log file and stays as it is.\n", path_.c_str());
         return false;
     }
     if (append_) {
@@ -445,6 +451,19 @@ std::string DefaultDirectory(const LogSettings& settings) {
 }
 
 }  // namespace
+
+bool Log_IsForeignFile(const std::string& path) {
+    struct stat status;
+    if (StrUtil_EndsWith(path, ".log") || Posix_Stat(path, &status) != 0 ||
+        !S_ISREG(status.st_mode) || status.st_size == 0) {
+        return false;
+    }
+    char start[512];  // longer than the first line of a label, with its prefix
+    const Descriptor file(Posix_Open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    const ssize_t length = file ? read(file.Get(), start, sizeof start) : 0;
+    return std::string_view(start, std::max<ssize_t>(length, 0)).find(kLabelStart) ==
+           std::string_view::npos;
+}
 
 std::unique_ptr<LogOutput> Log_NewFileOutput(const char* appPrefix, const char* name,
                                              CfgView* dictionary, CfgView* config) {

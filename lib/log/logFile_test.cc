@@ -86,6 +86,25 @@ TEST_F(LogFileTest, ExistingFiles) {
     EXPECT_EQ(LogTest_ReadLines(path_).back(), "I125: start 3");
 }
 
+TEST_F(LogFileTest, OnlyALogGivesWayToALog) {
+    const std::string thesis = directory_.Path("thesis");
+    Write("thesis", "Chapter 1\n");
+    for (const char* append : {"TRUE", "FALSE"}) {
+        for (const char* keepOld : {"3", "0"}) {
+            EXPECT_EQ(StartFile(thesis, {{"log.append", append}, {"log.keepOld", keepOld}}),
+                      nullptr);
+        }
+    }
+    EXPECT_THAT(LogTest_ReadLines(thesis), ElementsAre("Chapter 1"));
+
+    const std::string run = directory_.Path("run");
+    for (int i = 0; i < 2; i++) {
+        EXPECT_NE(StartFile(run, {{"log.useTimeStamps", "TRUE"}}), nullptr);
+        Log_Shutdown();
+    }
+    EXPECT_THAT(Files(), ElementsAre("run", "run-0", "thesis"));
+}
+
 TEST_F(LogFileTest, KeepsAnExistingFileThatCannotBeMoved) {
     Write("run.log", "old\n");
     std::filesystem::create_directory(directory_.Path("run-0.log"));  // in the way of the copy

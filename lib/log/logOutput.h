@@ -130,6 +130,10 @@ int Log_GetStderrLevel();
 bool Log_HasOutputs();
 std::string Log_GetFileName();                               // of the first file output, else empty
 std::string Log_GetOutputFileName(const LogOutput* output);  // empty for other kinds
+// Whether the path holds something else than a log, which a file output refuses to touch: settings
+// may name any file, by mistake or on purpose. A log's name ends in ".log", or it begins as ours
+// do.
+bool Log_IsForeignFile(const std::string& path);
 
 struct LogLevel {
     int number;

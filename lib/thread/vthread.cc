@@ -43,6 +43,7 @@ struct ThreadState {
     int signalHandlerDepth;
     bool stackWasRead;
     StackBounds stack;
+    StackBounds secondStack;
 };
 constinit thread_local ThreadState self = {};
 
@@ -296,9 +297,16 @@ void VThread_SetIsInSignalHandler(bool entering) { self.signalHandlerDepth += en
 bool VThread_IsInSignalHandler() { return self.signalHandlerDepth > 0; }
 
 bool VThread_IsAddrOnStack(const void* address) {
-    const StackBounds& stack = ReadStack();
     const auto place = reinterpret_cast<uintptr_t>(address);
-    return place >= stack.low && place < stack.top;
+    const auto isOn = [&](const StackBounds& stack) {
+        return place >= stack.low && place < stack.top;
+    };
+    return isOn(ReadStack()) || isOn(self.secondStack);
+}
+
+void VThread_SetSecondStack(const void* low, size_t bytes) {
+    const auto start = reinterpret_cast<uintptr_t>(low);
+    self.secondStack = {.low = start, .top = start + bytes};
 }
 
 // Linux gives ordinary threads no scheduling priority, but a niceness of their own.

@@ -56,8 +56,10 @@ void VThread_ClearCurName();
 void VThread_SetIsInSignalHandler(bool entering);
 bool VThread_IsInSignalHandler();
 
-// False when the bounds of the stack can't be read.
+// On the thread's own stack or on its second one. False when the bounds of its own can't be read.
 bool VThread_IsAddrOnStack(const void* address);
+// The thread also runs on a stack that isn't the host's doing, from now on until it ends.
+void VThread_SetSecondStack(const void* low, size_t bytes);
 
 // Negative priorities come before others; 0 is what the process was started with, and what new
 // threads get. Priorities are clamped to the range, once one is set. False, with a line in the log

@@ -404,7 +404,12 @@ TEST(Migrate, TheHostLogKeepsWhatAManagerHasWritten) {
     ASSERT_NE(nullptr, kept);
     EXPECT_EQ(HostlogState::Failure, Hostlog_Get(kept.get(), true).state);
     EXPECT_TRUE(Hostlog_HasItem(kept.get(), file));
-    EXPECT_TRUE(std::filesystem::exists(file));
+
+    // A file of another kind doesn't become one.
+    RealMachine other("memsize = \"32\"\nmigrate.hostlog = \"" + file + "\"");
+    EXPECT_THAT(AskToReceive(&other).get(), Not(HasSubstr("done")));
+    EXPECT_EQ(1, other.Wait());
+    EXPECT_EQ(1U, std::filesystem::file_size(file));
 }
 
 }  // namespace

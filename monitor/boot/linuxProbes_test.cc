@@ -50,24 +50,27 @@ TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
     EXPECT_EQ(load("(definteger ticks) (definteger exits 0 \"perdomain\")"
                    "(vprobe HV_Exit (fetchadd exits 1))"
                    "(vprobe TIMER:50msec (setint ticks (+ ticks 1))"
-                   "  (cond ((== ticks 20) (do (printf \"20 ticks, %d %d\\n\" (> exits 0) VCPUID)"
-                   "                           (exit)))))"),
+                   "  (cond ((&& (>= ticks 20) (> exits 0))"
+                   "         (do (printf \"ticks and exits on %d\\n\" VCPUID) (exit)))))"),
               "");
+    guest.Run("true");  // an idle guest may have no exits
     // It ends by itself.
     const std::string lastWords = "VProbe: Script exit requested\n";
     for (int i = 0; i < 600 && !Output(guest).ends_with(lastWords); i++) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
-    EXPECT_THAT(Output(guest), HasSubstr("first ends\n20 ticks, 1 0\n"));
+    EXPECT_THAT(Output(guest), HasSubstr("first ends\nticks and exits on 0\n"));
     EXPECT_THAT(Output(guest), HasSubstr(lastWords));
 
     EXPECT_THAT(load("(vprobe Disk_IOStart (f))"), HasSubstr("call to undefined function: f"));
     EXPECT_THAT(guest.Ask("VProbe").value_or(""),
                 HasSubstr("errors: \"call to undefined function: f\""));
-    EXPECT_EQ(load("(vprobe QEV10Hz (logstr \"again\"))"), "");
+    // The monitor has a stack of its own.
+    EXPECT_EQ(
+        load("(vprobe QEV10Hz (logstr \"again\")) (vprobe VMMLoad (logint (!= (getra 1) 0)))"), "");
     EXPECT_THAT(guest.Ask("VProbe").value_or(""), Not(HasSubstr("errors: ")));
     guest.PowerOff();  // with the script
-    EXPECT_THAT(Output(guest), ContainsRegex("again"));
+    EXPECT_THAT(Output(guest), ContainsRegex("1again"));
 }
 
 TEST_F(LinuxProbes, AreRefusedUnlessTheMachineHasThem) {

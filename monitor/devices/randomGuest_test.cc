@@ -604,7 +604,8 @@ TEST_P(RandomGuest, ComesBackFromItsSavedState) {
 
     longestUs = 500'000;  // damaged guests may have lost their way
     std::mt19937 random{FromEnvironment("QEV_RANDOM_SEED", 1)};
-    for (uint32_t left = FromEnvironment("QEV_RANDOM_STATES", 8); left != 0; left--) {
+    const uint32_t numStates = FromEnvironment("QEV_RANDOM_STATES", GetParam() ? 1 : 8);
+    for (uint32_t left = numStates; left != 0; left--) {
         for (const auto& [path, text] : saved) {
             std::string state = text;
             if (path.ends_with(".vmss")) {

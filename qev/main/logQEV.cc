@@ -235,6 +235,13 @@ void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory) {
     if (permanentLog != nullptr && Log_GetOutputFileName(permanentLog) == name) {
         return;
     }
+    if (Log_IsForeignFile(name)) {
+        Msg_AppendAndPost(MsgSeverity::Warning,
+                          "@&!*@*@(msg.log.isForeignFile)The file \"%s\" is not a log. The log is "
+                          "not written there.\n",
+                          name.c_str());
+        return;
+    }
     SwitchTo(std::move(output));
     if (systemLog == nullptr) {
         LogQEVSetupSyslog(name);

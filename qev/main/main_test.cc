@@ -95,6 +95,7 @@ TEST(Main, CommandLines) {
          0, "", ""},
         {"-s log.fileName=idle.qev idle.qev", "", 0, "",
          "is the virtual machine's configuration file"},
+        {"-s log.fileName=disk idle.qev", "echo data >disk;", 0, "", "is not a log"},
         {"-x -s mainMem.backing=swap -s monitor.phys_bits=31 on.qev", "", 1, "",
          "below the minimum of 32 bits"},
         {"-x -s mainMem.backing=swap -s readme.numFiles=2147483647 -s bios440.filename=pipe on.qev",

@@ -16,6 +16,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/mainMem.h"
@@ -85,6 +86,16 @@ void RemoveStatusMessage() {
 
 // ---- The host log ------------------------------------------------------------------------------
 
+// Whether something else is there, which isn't to be replaced: settings may name any file of the
+// host's, by mistake or on purpose.
+bool IsForeignFile(const std::string& path) {
+    if (!File_Exists(path) || StrUtil_EndsWith(path, ".hlog") || File_GetSizeByPath(path) == 0) {
+        return false;
+    }
+    const std::unique_ptr<Hostlog> hostlog = File_IsFile(path) ? Hostlog_Load(path) : nullptr;
+    return hostlog == nullptr || !Hostlog_Get(hostlog.get(), false).opType;
+}
+
 // What a manager has written for this migration: its items stay in the file.
 std::unique_ptr<Hostlog> MigrateReadHostLog(const std::string& path, uint64_t migrationId) {
     if (!File_Exists(path)) {
@@ -105,11 +116,15 @@ std::unique_ptr<Hostlog> MigrateReadHostLog(const std::string& path, uint64_t mi
 }
 
 std::unique_ptr<Hostlog> OpenHostlog(uint64_t migrationId, const std::string& hostUUID) {
-    const std::string path = ConfigDB_GetBool(false, "migrate.disableHostLog")
-                                 ? ""
-                                 : ConfigDB_GetString("", "migrate.hostlog").value_or("");
+    std::string path = ConfigDB_GetBool(false, "migrate.disableHostLog")
+                           ? ""
+                           : ConfigDB_GetString("", "migrate.hostlog").value_or("");
     const auto toFrom = Migrate_IsSource() ? HostlogToFrom::To : HostlogToFrom::From;
     const std::string uuid = hostUUID.empty() ? "[placeholder uuid]" : hostUUID;
+    if (IsForeignFile(path)) {
+        Warning("%s: '%s' is no hostlog and stays as it is.\n", "MigrateReadHostLog", path.c_str());
+        path.clear();
+    }
     if (path.empty()) {
         Log("%s: Won't persist hostlog to disk.\n", "MigrateReadHostLog");
     } else if (std::unique_ptr<Hostlog> hostlog = MigrateReadHostLog(path, migrationId)) {

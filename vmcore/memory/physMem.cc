@@ -62,7 +62,7 @@ struct UserMMIO {
     PhysMemUserMMIOFn callback;
     void* data;
 };
-std::vector<UserMMIO> userMMIO;  // changes only while the machine powers on
+std::vector<UserMMIO> userMMIO;  // changes only while no virtual CPU runs
 
 // Counts the changes that the monitor is told of. Guarded by "physMemLock".
 uint64_t announcedGeneration = 0;
@@ -554,6 +554,14 @@ uint32_t PhysMem_CreateUserMMIORegion(uint64_t numPages, uint32_t flags, const c
         userMMIO.push_back({region, callback, data});
     }
     return region;
+}
+
+void PhysMem_SilenceUserMMIO(const MXUserRecLock* lock) {
+    for (UserMMIO& target : userMMIO) {
+        if (physMemRegionsQEV[target.region].lock == lock) {
+            target.callback = [](void*, uint64_t, uint32_t, uint32_t, void*) {};
+        }
+    }
 }
 
 uint32_t PhysMem_CreateSCBLockerRegion(uint64_t numPages, uint32_t flags, const char* name,

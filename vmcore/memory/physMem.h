@@ -126,6 +126,9 @@ uint32_t PhysMem_CreateMMIORegion(uint64_t numPages, uint32_t flags, const char*
 // takes it for changes of the memory map only if it is registered, too (physMemHandle.h).
 uint32_t PhysMem_CreateUserMMIORegion(uint64_t numPages, uint32_t flags, const char* name,
                                       PhysMemUserMMIOFn callback, MXUserRecLock* lock, void* data);
+// Has the callbacks of all regions with that lock do nothing from now on: reads give ones. While
+// the virtual CPUs are stunned, before what the callbacks work on goes.
+void PhysMem_SilenceUserMMIO(const MXUserRecLock* lock);
 uint32_t PhysMem_CreateCustomRegion(uint64_t numPages, uint32_t flags, const char* name,
                                     const PhysMemRegionFns& functions, void* data, int category);
 // Memory whose pages the monitor finds through a function of its own, which gets `value`.

@@ -527,6 +527,21 @@ void IOSpace_UnregisterPorts(uint16_t first, uint32_t count, uint32_t owner) {
     }
 }
 
+void IOSpace_SilencePorts(MXUserRecLock* lock) {
+    const auto serveNothing = [](void*, uint16_t, uint32_t count, uint32_t, uint32_t, void*) {
+        return count;
+    };
+    const SharedAreaRef ref = SharedArea_GetRef(MonitorLock(lock));
+    TableScope scope;
+    const IOSpaceUserCallback& nothing = *userCallbacks.insert({serveNothing, nullptr}).first;
+    for (IOSpaceEntry& entry : Entries()) {
+        if ((entry.flags & IOSPACE_ENTRY_USER) != 0 && ref != 0 && entry.lock == ref) {
+            entry.handler = reinterpret_cast<uint64_t>(&nothing);
+        }
+    }
+    theIOSpace->changes++;
+}
+
 uint32_t IOSpace_NewOwnerId() { return nextOwnerId.fetch_add(1); }
 
 // ---- Shared port slots -------------------------------------------------------------------------

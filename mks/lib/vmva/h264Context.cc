@@ -33,21 +33,26 @@ struct VMVAH264DecodeContext {
 namespace {
 
 bool AddSlice(void* data, const VMVAH264SliceHeader& slice) {
+    static uint32_t numDisordered, numUnexpected;
     auto* const context = static_cast<VMVAH264DecodeContext*>(data);
     VMVAH264Refs& refs = context->refs;
     if (context->slices.empty()) {
         if (slice.first_mb_in_slice != 0) {
-            Log("slice_layer_without_partitioning_rbsp: Arbitrary slice order is not supported\n");
+            LogThrottled(
+                &numDisordered,
+                "slice_layer_without_partitioning_rbsp: Arbitrary slice order is not supported\n");
             return false;
         }
         VMVAH264Refs_BeginPicture(&refs, slice);
         VMVAH264_BuildPicParams(slice, refs, &context->picture, &context->frames);
         VMVAH264_BuildMatrices(*slice.pps, &context->matrices);
     } else if (slice.frame_num != context->picture.frame_num) {
-        Log("slice_layer_without_partitioning_rbsp: Unexpected frame\n");
+        LogThrottled(&numUnexpected, "slice_layer_without_partitioning_rbsp: Unexpected frame\n");
         return false;
     } else if (slice.first_mb_in_slice <= context->lastFirstMb) {
-        Log("slice_layer_without_partitioning_rbsp: Arbitrary slice order is not supported\n");
+        LogThrottled(
+            &numDisordered,
+            "slice_layer_without_partitioning_rbsp: Arbitrary slice order is not supported\n");
         return false;
     } else if (context->slices.size() == kMaxSlices) {
         return false;
@@ -114,6 +119,7 @@ void VMVAH264Decode_DestroyContext(VMVAH264DecodeContext* context) { delete cont
 
 bool VMVAH264Decode_DecodeBuffer(VMVAH264DecodeContext* context, const VMVAH264Target& target,
                                  std::span<const uint8_t> data) {
+    static uint32_t numRefused;
     context->slices.clear();
     bool isGood = context->parser.ParseAnnexB(data, AddSlice, context);
     if (context->slices.empty()) {
@@ -123,7 +129,9 @@ bool VMVAH264Decode_DecodeBuffer(VMVAH264DecodeContext* context, const VMVAH264T
         if (Submit(context, target, data)) {
             isGood &= VMVAH264Refs_Mark(&context->refs, context->marking);
         } else {
-            Log("VMVAH264Decode_SliceAnnexBMKSVideo: H.264 H/W decoder error or unsupported mode "
+            LogThrottled(
+                &numRefused,
+                "VMVAH264Decode_SliceAnnexBMKSVideo: H.264 H/W decoder error or unsupported mode "
                 "(did=%d)\n",
                 context->decoder);
             isGood = false;

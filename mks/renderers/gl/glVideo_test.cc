@@ -322,6 +322,15 @@ TEST_F(GLVideoTest, TakesPicturesOfXvBA) {
     EXPECT_EQ(ReadNV12({sid, 0, 0}, *stream_),
               std::vector<uint8_t>(stream_->frames[0].size(), 0x65))
         << "its unit's header";
+    // The driver's pictures are as large as the decoder's first image.
+    H264Stream larger = *stream_;
+    larger.height *= 2;
+    const uint32_t largerSid = DefineTexture(SVGA3D_NV12, larger, 1);
+    EXPECT_TRUE(ops.VideoDecodeFrame(decoder, {largerSid, 0, 0},
+                                     GuestBuffers(pictures[0], true).Get(), MKS_VIDEO_LONG_SLICES,
+                                     {}));
+    EXPECT_EQ(std::ranges::count(ReadNV12({largerSid, 0, 0}, larger), 0x65), 0);
+    MKSRenderOps_DestroySurface(largerSid);
     MKSRenderOps_DestroySurface(sid);
     ops.DestroyVideoDecoder(decoder);
     EXPECT_EQ(fake.numSurfaces + fake.numSessions, 0);

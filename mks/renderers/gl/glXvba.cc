@@ -28,7 +28,7 @@ uint32_t GetSurfaceType(uint32_t format) {
 void ReadBack(const XVBAPicture& picture, const GLSurfaceImage& image) {
     const Svga3dExtent extent = image.Extent();
     const uint32_t type = GetSurfaceType(image.surface->format);
-    if (type == 0) {
+    if (type == 0 || extent.width > picture.size.width || extent.height > picture.size.height) {
         return;
     }
     const bool isNV12 = type == XVBA_NV12;
@@ -43,8 +43,9 @@ void ReadBack(const XVBAPicture& picture, const GLSurfaceImage& image) {
                                  .height = extent.height,
                                  .target = {sizeof input.target, type, 0}};
     if (xvba_funcs.XVBAGetSurface(&input) == XVBA_SUCCESS) {
-        GLVideo_Upload(image, {.planes = {pixels.data(), &pixels[size_t{pitch} * extent.height]},
-                               .pitches = {pitch, pitch}});
+        // Only NV12 has a second plane.
+        const uint8_t* const chroma = pixels.data() + size_t{pitch} * extent.height;
+        GLVideo_Upload(image, {.planes = {pixels.data(), chroma}, .pitches = {pitch, pitch}});
     }
 }
 
@@ -55,9 +56,11 @@ void OnDecoded(const VideoCacheKey& key, const XVBAPicture& picture) {
     }
     // The driver shares only textures whose storage may still change.
     const GLSurface& surface = *image.surface;
+    const Svga3dExtent extent = image.Extent();
     const bool canShare = !vmGL_ARB_texture_storage.present && surface.arraySize == 1 &&
                           surface.gl.internalFormat == GL_RGBA;
-    if (!canShare || !XVBA_CopyToTexture(picture, GLHostX11_GetContext(), surface.texture)) {
+    if (!canShare || !XVBA_CopyToTexture(picture, GLHostX11_GetContext(), surface.texture,
+                                         {extent.width, extent.height})) {
         ReadBack(picture, image);
     }
     GLSurfaceImage_MarkWritten(image);

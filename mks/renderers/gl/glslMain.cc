@@ -379,7 +379,9 @@ BuiltIn MainText::GetInput(const GLSLSignatureEntry& entry) const {
         case VMGI_SEMANTIC_SAMPLE_INDEX:
             return integer("gl_SampleID");
         case VMGI_SEMANTIC_TARGET_INDEX:
-            return target_.fragmentLayerViewport ? integer("gl_Layer") : BuiltIn{};
+            return integer(target_.fragmentLayerViewport ? "gl_Layer" : "0");
+        case VMGI_SEMANTIC_VIEWPORT_INDEX:
+            return integer(target_.fragmentLayerViewport ? "gl_ViewportIndex" : "0");
         case VMGI_SEMANTIC_GENERIC:
             if (Has(GLSL_KEY_POINT_SPRITES)) {
                 return {target_.emulatesPointSprites && source_.hasGeometry
@@ -653,8 +655,10 @@ std::string MainText::Build() {
     if (!IsGeometry()) {
         text_ += CopyOutputs();
     }
-    if (IsPixel() && ::Has(stage_.signature.outputs, VMGI_SEMANTIC_COLOR) &&
-        source_.key.targetClasses[0] == GLSLTargetClass::Plain) {
+    const GLSLTargetClass target = source_.key.targetClasses[0];
+    const bool hasAlpha = target == GLSLTargetClass::Plain || target == GLSLTargetClass::Swapped;
+    if (IsPixel() && hasAlpha &&
+        Find(&stage_.signature.outputs, {.semantic = VMGI_SEMANTIC_COLOR})) {
         if (Has(GLSL_KEY_SMOOTH_LINES)) {
             text_ += Has(GLSL_KEY_STIPPLED_LINES) ? "fragColor0.a *= stippleAttenuation();\n" : "";
             text_ += Has(GLSL_KEY_WIDE_LINES) ? "fragColor0.a *= edgeAttenuation();\n" : "";

@@ -26,11 +26,11 @@ constexpr XVBARenderer kRenderer = {
         },
 };
 
-bool CopyPicture(const VideoCacheKey& key, const VideoPicture*, const VideoPictureSize&,
+bool CopyPicture(const VideoCacheKey& key, const VideoPicture*, const VideoPictureSize& size,
                  uint32_t sid) {
     const auto found = pictures.find({key.surface, key.slice});
-    return found != pictures.end() &&
-           XVBA_CopyToTexture(found->second, GLHostX11_GetContext(), glBasic.surfaces[sid].texture);
+    return found != pictures.end() && XVBA_CopyToTexture(found->second, GLHostX11_GetContext(),
+                                                         glBasic.surfaces[sid].texture, size);
 }
 
 }  // namespace

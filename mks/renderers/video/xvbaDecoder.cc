@@ -238,7 +238,7 @@ class XVBADecoder final : public VideoDecoder {
         hasTarget_ = false;
         const Picture& picture = pictures_.front();
         if (isDecoded && WaitFor(picture) && renderer_.OnDecoded) {
-            renderer_.OnDecoded(picture.key, {session_, picture.surface});
+            renderer_.OnDecoded(picture.key, GetPicture(picture));
         }
     }
 
@@ -259,6 +259,10 @@ class XVBADecoder final : public VideoDecoder {
         return session_ != nullptr;
     }
 
+    XVBAPicture GetPicture(const Picture& picture) const {
+        return {session_, picture.surface, {config_.width, config_.height}};
+    }
+
     bool CreatePicture(const VideoCacheKey& key) {
         // As many as the guest said that it keeps, whatever surfaces it makes for them.
         if (pictures_.size() >= std::clamp(config_.numRenderTargets, 1U, VIDEO_POOL_MAX_SLOTS)) {
@@ -276,7 +280,7 @@ class XVBADecoder final : public VideoDecoder {
 
     void DestroyPicture(std::list<Picture>::iterator picture) {
         if (renderer_.OnDestroy) {
-            renderer_.OnDestroy(picture->key, {session_, picture->surface});
+            renderer_.OnDestroy(picture->key, GetPicture(*picture));
         }
         xvba_funcs.XVBADestroySurface(picture->surface);
         pictures_.erase(picture);
@@ -291,7 +295,7 @@ class XVBADecoder final : public VideoDecoder {
         }
         auto* const buffer = static_cast<XVBABuffer*>(output.handle);
         buffer->dataOffset = 0;
-        if (buffer->data && size <= buffer->capacity) {
+        if (buffer->data && std::max(size, dataSize) <= buffer->capacity) {
             memcpy(buffer->data, data, size);
             buffer->dataSize = dataSize;
         }

@@ -90,7 +90,11 @@ uint32_t XVBA_GetVideoCaps(uint32_t capability) {
     return isFound ? VIDEO_DECODES_H264 : 0;
 }
 
-bool XVBA_CopyToTexture(const XVBAPicture& picture, void* glContext, uint32_t texture) {
+bool XVBA_CopyToTexture(const XVBAPicture& picture, void* glContext, uint32_t texture,
+                        const VideoPictureSize& textureSize) {
+    if (textureSize != picture.size) {
+        return false;
+    }
     XVBASharedSurfaceInput input = {sizeof input, picture.session, glContext, texture};
     XVBAHandleOutput shared = {sizeof shared, nullptr};
     if (xvba_funcs.XVBACreateGLSharedSurface(&input, &shared) != XVBA_SUCCESS) {

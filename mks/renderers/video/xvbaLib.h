@@ -187,6 +187,7 @@ uint32_t XVBA_GetVideoCaps(uint32_t capability);
 struct XVBAPicture {
     void* session;
     void* surface;
+    VideoPictureSize size;  // the decoder's; the guest's image may have another
 };
 
 // What a renderer does with the pictures. The functions may be null.
@@ -215,6 +216,6 @@ constexpr VideoBackend XVBA_MakeBackend(const char* name) {
     };
 }
 
-// Copies a picture into a texture that GL has, of the same size. False when the driver can't.
-[[nodiscard]] bool XVBA_CopyToTexture(const XVBAPicture& picture, void* glContext,
-                                      uint32_t texture);
+// Copies a picture into a texture that GL has. False when the driver can't, or the sizes differ.
+[[nodiscard]] bool XVBA_CopyToTexture(const XVBAPicture& picture, void* glContext, uint32_t texture,
+                                      const VideoPictureSize& textureSize);

@@ -114,6 +114,14 @@ CfgSection SectionOf(Dictionary* dict, const DictionaryName& key, CfgSection ask
                : asked;
 }
 
+// The same for a query, which also finds a readable key that a file has in its sealed section.
+CfgSection SectionToRead(Dictionary* dict, const DictionaryName& key, CfgSection asked) {
+    const CfgSection section = SectionOf(dict, key, asked);
+    const bool isSealed =
+        section == CfgSection::Plain && Dictionary_GetAsStringEx(dict, CfgSection::Encrypted, key);
+    return isSealed ? CfgSection::Encrypted : section;
+}
+
 // Callers that disagree with a default which the program has registered.
 void WarnOfIgnoredDefault(const DictionaryName& key, const DictionaryValue& ignored,
                           const DictionaryValue& registered) {
@@ -353,8 +361,8 @@ DictionaryValue ConfigDB_Get(const DictionaryValue& defaultValue, ConfigLayer de
             dict = DefaultLayer(defaultLayer);
         }
         if (dict != nullptr) {
-            value =
-                DictionaryGetEx(dict, defaultValue, SectionOf(dict, key, section), key, &messages);
+            value = DictionaryGetEx(dict, defaultValue, SectionToRead(dict, key, section), key,
+                                    &messages);
         }
     }
     if (isCodeDefault) {
@@ -427,9 +435,10 @@ std::optional<std::string> ConfigDB_GetAsString(const char* keyFormat, ...) {
     va_end(args);
     const ExclLockScope lock(ConfigDBLock());
     Dictionary* dict = FindLayer(key.Get());
-    return dict == nullptr ? std::nullopt
-                           : Dictionary_GetAsStringEx(
-                                 dict, SectionOf(dict, key.Get(), CfgSection::Current), key.Get());
+    return dict == nullptr
+               ? std::nullopt
+               : Dictionary_GetAsStringEx(dict, SectionToRead(dict, key.Get(), CfgSection::Current),
+                                          key.Get());
 }
 
 std::optional<std::string> ConfigDB_GetAsStringInDictionary(ConfigLayer layer,

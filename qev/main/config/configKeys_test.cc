@@ -123,6 +123,9 @@ TEST_F(ConfigKeys, LeavesTheMachinesNameReadable) {
     Write(RingOf("open"), key_);
     passphrase = "open";
     ASSERT_TRUE(ConfigDB_Load(path_));
+    ConfigDB_Set(DictionaryValue::String("Sealed"), ConfigLayer::Config, "displayName",
+                 CfgSection::Encrypted);  // where files of earlier versions have it
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "displayName"), "Sealed");
     ConfigDB_SetString("Mine", "displayName");
     EXPECT_EQ(ConfigDB_GetString(nullptr, "displayName"), "Mine");
     EXPECT_EQ(ConfigDB_GetAsString("displayName"), "Mine");

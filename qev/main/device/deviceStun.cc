@@ -21,7 +21,9 @@
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zorad.h"
+#include "vmcore/memory/physMem.h"
 #include "vmcore/monitorAction.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 
@@ -160,6 +162,28 @@ void RemovalUnstunned(void*, int) {
     }
 }
 
+// A lock that a device uses that stays belongs to an adapter, or to the machine.
+bool IsLockOfRemoved(const MXUserRecLock* lock) {
+    for (const Device* device : DeviceList()) {  // which leaves removed ones out
+        if (device->lock == lock) {
+            return false;
+        }
+    }
+    return lock != nullptr;
+}
+
+// The virtual CPUs run again when the devices power off, and their accesses would meet what is just
+// being freed.
+void SilenceRemoved() {
+    for (const Device* device = theCurrentVM->devices; device != nullptr;
+         device = device->registration->next) {
+        if (IsLockOfRemoved(device->lock)) {
+            PhysMem_SilenceUserMMIO(device->lock);
+            IOSpace_SilencePorts(device->lock);
+        }
+    }
+}
+
 void RequestRemovalStun(void*);
 
 void RemovalStunned(void*, int result) {
@@ -189,6 +213,7 @@ void RemovalStunned(void*, int result) {
         device->registration->removalState = DeviceRemoval::Removed;
         RefreshClassOf(device->name);
     }
+    SilenceRemoved();
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
     Devices_HotPlugNoteChange("pci", false);
