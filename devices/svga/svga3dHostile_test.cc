@@ -875,6 +875,34 @@ void Hostile::Attack(uint32_t count) {
 
 TEST_F(Hostile, CommandsReachNothingOfOthers) { Attack(30000); }
 
+// What a guest has done with objects that the adapter keeps can always be restored.
+TEST_F(Hostile, StatesCanBeRestored) {
+    const std::string settings = "memsize = 16\nvirtualHW.version = 9\n";
+    const uint32_t seed = GetSetting("QEV_TEST_SEED", 1);
+    for (uint32_t i = 0; i < 4; i++) {
+        SCOPED_TRACE(seed + i);
+        isDisturbed_ = false;
+        PowerOn3D(settings);
+        StartCommands();
+        SendCommands(GetSetting("QEV_TEST_COMMANDS", 1500), seed + i);
+        {
+            const MKSGLLockScope glLock;
+            const SVGAUserLockScope lock;
+            SVGA3d_CheckpointPhase(CHECKPOINT_MODE_STUNNING);
+        }
+        TestCheckpoint saved;
+        ASSERT_EQ(saved.Save("SVGA"), CHECKPOINT_DONE);
+        TearDown();
+        const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
+        PowerOn3D(settings);
+        TestCheckpoint given = saved;
+        ASSERT_EQ(given.Restore("SVGA"), CHECKPOINT_DONE);
+        TestCheckpoint again;
+        ASSERT_EQ(again.Save("SVGA"), CHECKPOINT_DONE);
+        EXPECT_EQ(again, saved);
+    }
+}
+
 // The same with OpenGL, whose drivers must take whatever the adapter lets through.
 class HostileToGL : public Hostile {
   protected:
