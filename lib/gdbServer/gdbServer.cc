@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/log/log.h"
 #include "lib/string/str.h"
 
 namespace {
@@ -49,7 +50,7 @@ std::vector<Register> MakeRegisters(bool is64) {
     }
     registers.push_back(
         {is64 ? "rip" : "eip", "code_ptr", Source::InstructionPointer, 0, word, word});
-    registers.push_back({"eflags", "int32", Source::Flags, 0, 4, 4});
+    registers.push_back({"eflags", "eflags", Source::Flags, 0, 4, 4});
     constexpr struct {
         const char* name;
         int number;
@@ -76,7 +77,7 @@ std::vector<Register> MakeRegisters(bool is64) {
     for (int i = 0; i < (is64 ? 16 : 8); i++) {
         registers.push_back({kVectors[i], "vec128", Source::Fx, kFxVectors + 16 * i, 16, 16});
     }
-    registers.push_back({"mxcsr", "int", Source::Fx, 24, 4, 4});
+    registers.push_back({"mxcsr", "mxcsr", Source::Fx, 24, 4, 4});
     return registers;
 }
 
@@ -178,11 +179,34 @@ void SetRegister(GdbRegisters* registers, const Register& which, bool is64, cons
 constexpr std::string_view kXmlStart =
     "<?xml version=\"1.0\"?>\n<!DOCTYPE target SYSTEM \"gdb-target.dtd\">\n";
 
+struct Flag {
+    const char* name;
+    int bit;
+};
+constexpr Flag kEflags[] = {{"CF", 0},  {"PF", 2},   {"AF", 4},   {"ZF", 6},
+                            {"SF", 7},  {"TF", 8},   {"IF", 9},   {"DF", 10},
+                            {"OF", 11}, {"NT", 14},  {"RF", 16},  {"VM", 17},
+                            {"AC", 18}, {"VIF", 19}, {"VIP", 20}, {"ID", 21}};
+constexpr Flag kMxcsr[] = {{"IE", 0},  {"DE", 1},  {"ZE", 2},  {"OE", 3}, {"UE", 4},
+                           {"PE", 5},  {"DAZ", 6}, {"IM", 7},  {"DM", 8}, {"ZM", 9},
+                           {"OM", 10}, {"UM", 11}, {"PM", 12}, {"FZ", 15}};
+
+// A type whose values debuggers show by the names of the flags that are set.
+std::string FlagsType(const char* name, std::span<const Flag> flags) {
+    std::string text = Str_AsprintfOrPanic("<flags id=\"%s\" size=\"4\">", name);
+    for (const Flag& flag : flags) {
+        text += Str_AsprintfOrPanic("<field name=\"%s\" start=\"%d\" end=\"%d\"/>", flag.name,
+                                    flag.bit, flag.bit);
+    }
+    return text + "</flags>\n";
+}
+
 std::string Description(bool is64) {
     std::string text(kXmlStart);
     text += "<target><architecture>";
     text += is64 ? "i386:x86-64" : "i386";
     text += "</architecture><feature name=\"org.gnu.gdb.i386.core\">\n";
+    text += FlagsType("eflags", kEflags);
     const std::vector<Register>& registers = Registers(is64);
     for (size_t i = 0; i < registers.size(); i++) {
         const Register& which = registers[i];
@@ -194,6 +218,7 @@ std::string Description(bool is64) {
                 "<union id=\"vec128\"><field name=\"v4_float\" type=\"v4f\"/>"
                 "<field name=\"v4_int32\" type=\"v4i\"/>"
                 "<field name=\"uint128\" type=\"uint128\"/></union>\n";
+            text += FlagsType("mxcsr", kMxcsr);
         }
         text +=
             Str_AsprintfOrPanic("<reg name=\"%s\" bitsize=\"%d\" type=\"%s\" regnum=\"%zu\"/>\n",
@@ -206,8 +231,8 @@ std::string Description(bool is64) {
 
 std::string GdbSession::Receive(std::string_view bytes) {
     std::string output;
-    for (char byte : bytes) {
-        ReceiveByte(byte, &output);
+    for (size_t i = 0; i < bytes.size() && !_isDetached; i++) {
+        ReceiveByte(bytes[i], &output);
     }
     return output;
 }
@@ -235,9 +260,10 @@ void GdbSession::ReceiveByte(char byte, std::string* output) {
                 break;
             }
             _sum += uint8_t(byte);
-            if (_command.size() == kMaxCommand) {
+            if (_state == State::Payload && _command.size() == kMaxCommand) {
                 _state = State::Overflow;
-            } else {
+                Log("Debugger buffer filled while receiving command:\n%s\n", _command.c_str());
+            } else if (_state == State::Payload) {
                 _command += byte;
             }
             break;
@@ -250,6 +276,7 @@ void GdbSession::ReceiveByte(char byte, std::string* output) {
             _state = State::Idle;
             if (Number({digits, 2}) != uint64_t{_sum}) {
                 *output += '-';
+                Log("Received checksum error from remote debugger!\n");
                 break;
             }
             *output += '+';
@@ -508,9 +535,9 @@ std::string GdbSession::Query(std::string_view command, std::string* output) {
     constexpr std::string_view kFeatures = "Xfer:features:read:target.xml:";
     constexpr std::string_view kMonitor = "Rcmd,";
     if (command.starts_with("Supported")) {
-        return "PacketSize=3ff;qXfer:features:read+";
+        return _describes ? "PacketSize=3ff;qXfer:features:read+" : "PacketSize=3ff";
     }
-    if (command.starts_with(kFeatures)) {
+    if (_describes && command.starts_with(kFeatures)) {
         return Features(command.substr(kFeatures.size()));
     }
     if (command == "C") {

@@ -53,7 +53,12 @@ enum class GdbStop { Interrupt, Breakpoint, Step, Watchpoint };
 class GdbSession {
   public:
     enum class Width { Code32, Code64 };
-    GdbSession(GdbTarget* target, Width width) : _target(*target), _is64(width == Width::Code64) {}
+    // Without a description of the registers, debuggers take those of an ordinary program.
+    enum class TargetXml { Yes, No };
+    GdbSession(GdbTarget* target, Width width, TargetXml targetXml = TargetXml::Yes)
+        : _target(*target),
+          _is64(width == Width::Code64),
+          _describes(targetXml == TargetXml::Yes) {}
 
     // Takes what the debugger sent, in pieces of any size. Returns what to send to it.
     std::string Receive(std::string_view bytes);
@@ -91,6 +96,7 @@ class GdbSession {
 
     GdbTarget& _target;
     const bool _is64;
+    const bool _describes;
     bool _isRunning = false;
     bool _isDetached = false;
     State _state = State::Idle;

@@ -114,7 +114,8 @@ TEST(GdbServer, ServesGdb) {
         "' -ex 'p/x $rbx' -ex 'stepi' -ex 'p/x $rip' -ex 'hbreak *0xffffffff81000040'"
         " -ex 'continue' -ex 'p/x $rip' -ex 'set $rax = 0x77' -ex 'p/x $rax'"
         " -ex 'set {int}0xffffffff81000100 = 0x12345678' -ex 'x/1xw 0xffffffff81000100'"
-        " -ex 'p/x $xmm15.uint128' -ex 'info threads' -ex 'monitor hello' -ex detach 2>&1";
+        " -ex 'p/x $xmm15.uint128' -ex 'info threads' -ex 'p $eflags' -ex 'monitor hello' -ex "
+        "detach 2>&1";
     std::string output;
     FILE* gdb = popen(command.c_str(), "r");
     ASSERT_TRUE(gdb);
@@ -128,7 +129,7 @@ TEST(GdbServer, ServesGdb) {
     for (const char* expected :
          {"$1 = 0x1122334455667788", "$2 = 0xffffffff81000001", "$3 = 0xffffffff81000040",
           "$4 = 0x77", "0xffffffff81000100:\t0x12345678", "$5 = 0x0", "Thread 2 ( Name: CPU 2)",
-          "you said hello"}) {
+          "$6 = [ IF ]", "you said hello"}) {
         EXPECT_THAT(output, HasSubstr(expected));
     }
 }

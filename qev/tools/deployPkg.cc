@@ -7,7 +7,8 @@
 //     deployPkg.deploy PATH        ──►
 //                                  ◄──  deployPkg.update.state STATE ERROR MESSAGE, as it goes on
 //
-// The package is used once: its file goes when it has been copied, or when that has failed.
+// The package is used once: its file goes when it has been copied, or when that has failed. One
+// that isn't beside the machine's file stays: the setting may name any file of the host's.
 #include <algorithm>
 #include <cerrno>
 #include <memory>
@@ -157,11 +158,23 @@ void Deploy() {
     Publish({.state = DEPLOYING});
 }
 
+void DeletePackage() {
+    std::string directory;
+    File_GetPathName(deployment.package, &directory, nullptr);
+    if (File_IsSameFile(directory, ConfigDB_GetConfigDir().value_or("."))) {
+        File_UnlinkIfExists(deployment.package);
+    } else {
+        Log("DEPLOYPKG: Package file %s is not in the machine's directory and stays.\n",
+            deployment.package.c_str());
+    }
+    deployment.package.clear();
+}
+
 void HaveCopied(bool ok) {
     if (deployment.package.empty()) {
         return;  // the machine has been powered off
     }
-    File_UnlinkIfExists(std::exchange(deployment.package, {}));
+    DeletePackage();
     ClearPending();
     if (!ok) {
         return Fail(COPYING, RPC, "rpc error");

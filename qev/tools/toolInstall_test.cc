@@ -297,7 +297,7 @@ TEST_F(ToolInstall, TheGuestUpgradesItself) {
 }
 
 TEST_F(ToolInstall, APackageIsDeployedOnce) {
-    const std::string package = files_.root.Path("package.cab");
+    const std::string package = *ConfigDB_GetConfigDir() + "/package.cab";
     std::ofstream(package) << "customise";
     PowerOn("guestOS = debian10-64\ntools.deployPkg.fileName = " + package + "\n");
     EXPECT_EQ(Fields().deployPkgState.state, 1);
@@ -333,6 +333,18 @@ TEST_F(ToolInstall, APackageIsDeployedOnce) {
         EXPECT_EQ(Fields().deployPkgState.state, test.state) << test.arguments;
     }
     EXPECT_FALSE(ToolsDeployPkg_SetPendingPackage(nullptr, "a", "key"));
+}
+
+TEST_F(ToolInstall, AFileFromElsewhereIsntDeletedAsAPackage) {
+    const std::string file = files_.root.Path("thesis");
+    std::ofstream(file) << "Chapter 1";
+    PowerOn("guestOS = debian10-64\ntools.deployPkg.fileName = " + file + "\n");
+    ToolsDeployPkg_Begin();
+    fs::create_directory(files_.root.Path("deploy"));
+    Answer(GUESTRPC_OK, "/deploy/");
+    EXPECT_EQ(files_.Read("deploy/thesis"), "Chapter 1");
+    EXPECT_THAT(SavedConfig(), testing::Not(HasSubstr("thesis")));
+    EXPECT_TRUE(fs::exists(file));
 }
 
 }  // namespace

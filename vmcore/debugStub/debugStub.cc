@@ -161,7 +161,10 @@ void Accept(AsyncSocket* asock, void* data) {
     const int isOn = 1;
     AsyncSocket_SetOption(asock, IPPROTO_TCP, TCP_NODELAY, &isOn, sizeof isOn);
     instance->connection = asock;
-    instance->session.emplace(&instance->target, instance->width);
+    instance->session.emplace(&instance->target, instance->width,
+                              ConfigDB_GetBool(true, "debugStub.targetXML.enabled")
+                                  ? GdbSession::TargetXml::Yes
+                                  : GdbSession::TargetXml::No);
     AsyncSocket_SetErrorFn(
         asock,
         [](AsyncSocketError, AsyncSocket*, void* owner) {

@@ -10,9 +10,10 @@
 // (debugStub.cc), which it passes on.
 //
 // Settings: "debugStub.listen.guest64", and with ".remote" behind it for connections from other
-// hosts; "debugStub.port.guest64"; "debugStub.hideBreakpoints"; the same for "guest32".
-// "debugStub.allow" turns everything off. With "monitor.debugOnStartGuest64" the guest waits for
-// gdb before its first instruction.
+// hosts; "debugStub.port.guest64"; the same for "guest32". "debugStub.hideBreakpoints"; for
+// debuggers that trip over it, "debugStub.targetXML.enabled" turns the description of the registers
+// off. "debugStub.allow" turns everything off. With "monitor.debugOnStartGuest64" the guest waits
+// for gdb before its first instruction.
 #pragma once
 
 #include <cstdint>

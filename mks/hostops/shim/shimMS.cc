@@ -32,6 +32,11 @@ enum class Direction { Write, Read };
 // A format whose bits pass through a shader unchanged.
 uint32_t ColorFormat(uint32_t format) {
     switch (format) {
+        // Renderers may keep these two as sRGB, and decode them when a shader loads a texel.
+        case SVGA3D_A8R8G8B8:
+            return SVGA3D_B8G8R8A8_UNORM;
+        case SVGA3D_X8R8G8B8:
+            return SVGA3D_B8G8R8X8_UNORM;
         case SVGA3D_R32G32B32A32_TYPELESS:
             return SVGA3D_R32G32B32A32_UINT;
         case SVGA3D_R32G32B32_TYPELESS:
@@ -209,9 +214,10 @@ Transfer::~Transfer() {
 
 void Transfer::ChooseFormats() {
     const uint32_t typed = SVGA3dFormat_TypelessToTyped(surface_.format, SVGA3dTypelessUse::Depth);
-    const bool isDepthTarget = surface_.flags & MKS_SURFACE_DEPTH_STENCIL;
-    const uint32_t flags = SVGA3dFormat_GetInfo(isDepthTarget ? typed : surface_.format).flags;
-    isDepth_ = isDepthTarget || flags & SVGA3D_FMT_DEPTH;
+    const uint32_t flags = SVGA3dFormat_GetInfo(typed).flags;
+    // A typeless format with stencil is always one for depth; the others depend on the surface.
+    isDepth_ = surface_.flags & MKS_SURFACE_DEPTH_STENCIL || flags & SVGA3D_FMT_STENCIL ||
+               SVGA3dFormat_GetInfo(surface_.format).flags & SVGA3D_FMT_DEPTH;
     hasStencil_ = isDepth_ && flags & SVGA3D_FMT_STENCIL;
     format_ = isDepth_ ? GetDepthFormats(typed).surface : ColorFormat(surface_.format);
 }

@@ -60,7 +60,7 @@ uint32_t DefineSurface(const Format& format, uint32_t samples) {
 
 // Shaders have depths as floats, so the last of 24 bits may be lost in each direction.
 bool AreSame(uint32_t format, const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
-    if (format != SVGA3D_D24_UNORM_S8_UINT) {
+    if (format != SVGA3D_D24_UNORM_S8_UINT && format != SVGA3D_R24G8_TYPELESS) {
         return a == b;
     }
     for (size_t i = 0; i < a.size(); i += sizeof(uint32_t)) {
@@ -83,10 +83,13 @@ TEST(ShimMultisample, SamplesComeBack) {
     constexpr uint16_t kColor = MKS_SURFACE_RENDER_TARGET | MKS_SURFACE_SHADER_RESOURCE;
     constexpr Format kFormats[] = {{SVGA3D_B8G8R8A8_UNORM, kColor},
                                    {SVGA3D_B8G8R8A8_UNORM, MKS_SURFACE_RENDER_TARGET},
+                                   {SVGA3D_A8R8G8B8, kColor},
+                                   {SVGA3D_A8_UNORM, kColor},
                                    {SVGA3D_R8G8B8A8_UINT, kColor},
                                    {SVGA3D_R16G16_SINT, kColor},
                                    {SVGA3D_D16_UNORM, MKS_SURFACE_DEPTH_STENCIL},
-                                   {SVGA3D_D24_UNORM_S8_UINT, MKS_SURFACE_DEPTH_STENCIL}};
+                                   {SVGA3D_D24_UNORM_S8_UINT, MKS_SURFACE_DEPTH_STENCIL},
+                                   {SVGA3D_R24G8_TYPELESS, MKS_SURFACE_SHADER_RESOURCE}};
     for (const Format& format : kFormats) {
         const uint32_t surface = DefineSurface(format, kSamples);
         Images written(format.format), read(format.format);

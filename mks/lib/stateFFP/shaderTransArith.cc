@@ -87,8 +87,8 @@ void ShaderTransInst_SinCos(ShaderTransBase* context, const VMGIEmitOperand& dst
     const bool hasSine = Narrow(dst, VMGI_MASK_Y, &sine);
     const bool hasCosine = Narrow(dst, VMGI_MASK_X, &cosine);
     if (hasSine || hasCosine) {
-        // Both are computed before either is written.
-        const VMGIEmitOperand nowhere;
+        // Both are computed before either is written. The first one's flag is the instruction's.
+        const VMGIEmitOperand nowhere = {.saturate = dst.saturate};
         VMGIEmit_Instruction(context->program, VMGI_OP_SINCOS,
                              {hasSine ? sine : nowhere, hasCosine ? cosine : nowhere},
                              {ShaderTrans_Replicated(src, 0)});

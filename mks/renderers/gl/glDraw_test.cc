@@ -575,6 +575,93 @@ TEST_P(GLDrawTest, LongShadersDrawInBands) {
     Ops().DXDestroyQuery(query);
 }
 
+TEST_P(GLDrawTest, PixelsKnowTheirViewport) {
+    if (!vmGL_ARB_viewport_array.present) {
+        GTEST_SKIP() << "this GL has one viewport";
+    }
+    SM4Tokens vertices;
+    for (uint32_t i = 0; i < 3; i++) {
+        for (const SM4Tokens& part :
+             {SM4Instr(SM4_OP_MOV,
+                       {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT, 2), i, 0}),
+              SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT, 1), 1, SM4Immediate, 0}),
+              SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT, 2), 1, SM4Immediate, 1}),
+              SM4Instr(SM4_OP_EMIT)}) {
+            vertices.insert(vertices.end(), part.begin(), part.end());
+        }
+    }
+    state_.stages[2].shaderId = DefineShader(
+        2,
+        SM4Stream(
+            SM4_GS_4_0,
+            {SM4Instr(SM4_OP_DCL_INPUT_SIV,
+                      {SM4Dst(SM4_OPERAND_INPUT, 0xF, 2), 3, 0, SM4_SYSTEM_POSITION}),
+             SM4Instr(SM4_OP_DCL_GS_INPUT_PRIMITIVE, {}, 3),
+             SM4Instr(SM4_OP_DCL_GS_OUTPUT_PRIMITIVE_TOPOLOGY, {}, 5),
+             SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
+             SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
+                      {SM4Dst(SM4_OPERAND_OUTPUT, 1), 1, SM4_SYSTEM_TARGET_INDEX}),
+             SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
+                      {SM4Dst(SM4_OPERAND_OUTPUT, 2), 1, SM4_SYSTEM_VIEWPORT_INDEX}),
+             SM4Instr(SM4_OP_DCL_MAX_OUTPUT_VERTEX_COUNT, {3}), vertices, SM4Instr(SM4_OP_RET)}));
+    state_.stages[1].shaderId = DefineShader(
+        1, SM4Stream(SM4_PS_4_0,
+                     {SM4Instr(SM4_OP_DCL_INPUT_PS_SIV,
+                               {SM4Dst(SM4_OPERAND_INPUT, 2), 1, SM4_SYSTEM_VIEWPORT_INDEX}, 1),
+                      SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                      SM4Instr(SM4_OP_UTOF, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
+                                             SM4Component(SM4_OPERAND_INPUT, 1), 1}),
+                      SM4Instr(SM4_OP_RET)}));
+    state_.numViewports = 2;
+    state_.viewports[1] = {kSize / 2, 0, kSize / 2, kSize, 0, 1};
+    Draw();
+    EXPECT_EQ(Pixel(2, 5), kBackground);
+    EXPECT_EQ(Pixel(12, 5), 0xFFFFFFFFu);
+}
+
+// Compilers that know a place in a texture to be no number made reads of anywhere from it.
+TEST_P(GLDrawTest, TexturesHaveNoPlaceForNoNumbers) {
+    if (!vmGL_ARB_texture_gather.present) {
+        GTEST_SKIP() << "this GL doesn't gather texels";
+    }
+    const uint32_t texture = MKSRenderOps_DefineSurface({.format = SVGA3D_R8G8B8A8_UNORM,
+                                                         .extent = {kSize, kSize, 1},
+                                                         .mipLevels = 3,
+                                                         .usageClass = MKS_SURFACE_GUEST});
+    state_.stages[1].shaderResourceViewIds[0] =
+        Ops().DXDefineShaderResourceView(texture, SVGA3D_R8G8B8A8_UNORM, 3, {0, 0, 3, 1});
+    for (const uint32_t place : {0x7FC00000u, 0x7F800000u, 0xFF800000u}) {
+        for (const uint32_t address : {1u, 2u, 3u, 4u}) {
+            state_.stages[1].samplerIds[0] =
+                Ops().DXDefineSamplerState({.filter = 0x15,
+                                            .addressU = static_cast<uint8_t>(address),
+                                            .addressV = static_cast<uint8_t>(address),
+                                            .addressW = static_cast<uint8_t>(address),
+                                            .maxLOD = 9});
+            const auto read = [&](SM4Opcode opcode, uint32_t temp, uint32_t sampler) {
+                return SM4Instr(opcode,
+                                {SM4Dst(SM4_OPERAND_TEMP), temp, 0x4002, place, place, place, place,
+                                 SM4Src(SM4_OPERAND_RESOURCE), 0, sampler, 0});
+            };
+            state_.stages[1].shaderId = DefineShader(
+                1,
+                SM4Stream(
+                    SM4_PS_4_1,
+                    {SM4Instr(SM4_OP_DCL_SAMPLER, {SM4Plain(SM4_OPERAND_SAMPLER), 0}),
+                     SM4Instr(SM4_OP_DCL_RESOURCE, {SM4Plain(SM4_OPERAND_RESOURCE), 0, 0x5555}, 3),
+                     SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                     SM4Instr(SM4_OP_DCL_TEMPS, {2}),
+                     read(SM4_OP_GATHER4, 0, SM4Component(SM4_OPERAND_SAMPLER, 0)),
+                     read(SM4_OP_SAMPLE, 1, SM4Plain(SM4_OPERAND_SAMPLER)),
+                     SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP),
+                                           0, SM4Src(SM4_OPERAND_TEMP), 1}),
+                     SM4Instr(SM4_OP_RET)}));
+            Draw();
+            EXPECT_EQ(CountPainted(), kSize * kSize);
+        }
+    }
+}
+
 // Each function calls the next one twice, and compilers put them in line.
 TEST_P(GLDrawTest, CallsDontMultiply) {
     constexpr uint32_t kFunctions = 40;

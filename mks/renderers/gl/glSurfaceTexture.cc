@@ -415,8 +415,16 @@ bool GLSurfaceTexture_Allocate(GLSurface* surface) {
     if (surface->samples == 0) {
         GLSurfaceTexture_SetParameters(GLSurface_GetTarget(*surface), surface->mipLevels,
                                        surface->gl, surface->storedFormat);
+    } else {
+        GLSurfaceTexture_SetSwizzle(GLSurface_GetTarget(*surface), surface->gl);
     }
     return true;
+}
+
+void GLSurfaceTexture_SetSwizzle(GLenum target, const GLFormatInfo& format) {
+    if (glManager.textureSwizzle && format.swizzle) {
+        _vmglTexParameteriv(target, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle->data());
+    }
 }
 
 void GLSurfaceTexture_SetParameters(GLenum target, uint32_t mipLevels, const GLFormatInfo& format,
@@ -425,9 +433,7 @@ void GLSurfaceTexture_SetParameters(GLenum target, uint32_t mipLevels, const GLF
     if (glManager.quirks.allowTextureViewMaxLevel) {
         _vmglTexParameteri(target, GL_TEXTURE_MAX_LEVEL, static_cast<GLint>(mipLevels) - 1);
     }
-    if (glManager.textureSwizzle && format.swizzle) {
-        _vmglTexParameteriv(target, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle->data());
-    }
+    GLSurfaceTexture_SetSwizzle(target, format);
     if (glManager.compatibilityProfile && GLFormat_IsDepth(storedFormat)) {
         _vmglTexParameteri(target, GL_DEPTH_TEXTURE_MODE, GL_RED);
     }

@@ -9,6 +9,8 @@
 #include "mks/renderers/gl/glSurface.h"
 
 [[nodiscard]] bool GLSurfaceTexture_Allocate(GLSurface* surface);
+// Of the bound texture. Multisampled ones have only the swizzle.
+void GLSurfaceTexture_SetSwizzle(GLenum target, const GLFormatInfo& format);
 void GLSurfaceTexture_SetParameters(GLenum target, uint32_t mipLevels, const GLFormatInfo& format,
                                     uint32_t storedFormat);
 void GLSurfaceTextureZeroImage(GLSurface* surface);  // all of them

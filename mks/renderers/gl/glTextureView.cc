@@ -91,28 +91,27 @@ GLuint MakeTextureView(const GLTextureView& view, GLenum target, uint32_t firstS
     GLTextureView_DisturbUnits();
     _vmglActiveTexture(GL_TEXTURE0);
     _vmglBindTexture(target, texture);
-    if (surface.samples != 0) {
-        if (glManager.stencilTexturing && IsStencilFormat(view.requestedFormat)) {
-            static constexpr GLSwizzle kStencilOnly = {GL_ZERO, GL_RED, GL_ZERO, GL_ONE};
-            _vmglTexParameteri(target, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
-            _vmglTexParameteriv(target, GL_TEXTURE_SWIZZLE_RGBA, kStencilOnly.data());
-        }
-        return texture;
-    }
     static constexpr GLSwizzle kSwapped = {GL_BLUE, GL_GREEN, GL_RED, GL_ALPHA};
     static constexpr GLSwizzle kStencil = {GL_GREEN, GL_RED, GL_BLUE, GL_ALPHA};
     static constexpr GLSwizzle kPlain = {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
+    const bool isStencil = IsStencilFormat(view.requestedFormat);
     GLFormatInfo info = view.gl;
     if (GLTextureView_NeedsOutputConversion(view)) {
         info.swizzle = &kSwapped;
-    } else if (IsStencilFormat(view.requestedFormat)) {
+    } else if (isStencil) {
         info.swizzle = &kStencil;
     } else if (!info.swizzle) {
         info.swizzle = &kPlain;  // not the surface's
     }
-    GLSurfaceTexture_SetParameters(
-        target, view.mipCount, info,
-        IsStencilFormat(view.requestedFormat) ? view.requestedFormat : view.format);
+    if (surface.samples != 0) {
+        if (glManager.stencilTexturing && isStencil) {
+            _vmglTexParameteri(target, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
+        }
+        GLSurfaceTexture_SetSwizzle(target, info);
+        return texture;
+    }
+    GLSurfaceTexture_SetParameters(target, view.mipCount, info,
+                                   isStencil ? view.requestedFormat : view.format);
     return texture;
 }
 

@@ -752,11 +752,15 @@ std::string Translation::Sample(const VMGIInstruction& instruction, const Textur
     stage_.samplerMap.samplers[number].dimension = dimension;
     stage_.textureOps[dimension] |= op.op;
 
+    // Places of texels are whole numbers.
+    const bool hides = target_.hidesCoordinates && op.op != GLSL_LOAD;
+    stage_.hidesCoordinates |= hides;
     std::string call = std::string(op.name) + "_" + GLSLDimensionName(dimension) + "(";
     for (uint32_t i = 0; i < instruction.srcCount; i++) {
         const VMGIRegFile file = instruction.src[i].file;
         if (file != VMGI_FILE_RESOURCE && file != VMGI_FILE_SAMPLER) {
-            call += Source(instruction, i) + ", ";
+            const std::string source = Source(instruction, i);
+            call += (hides ? "hide(" + source + ")" : source) + ", ";
         }
     }
     call += GLSLSamplerName(stage_.kind, number);

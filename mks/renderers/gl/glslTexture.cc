@@ -175,6 +175,14 @@ vec4 SAMPLE_POS(uint count, bool isStandard, int number) {
 }
 )";
 
+// ---- Coordinates ------------------------------------------------------------------------------
+
+// Nothing sets the uniform, which compilers don't know.
+constexpr char kHide[] = R"(
+uniform uint zero;
+vec4 hide(vec4 v) { return uintBitsToFloat(floatBitsToUint(v) ^ zero); }
+)";
+
 // ---- Conversions ------------------------------------------------------------------------------
 
 const char* GetConversion(uint32_t code, bool hasSwizzle) {
@@ -351,9 +359,8 @@ std::string GLShaderVMGI_BuildTextureText(const GLSLTarget& target, const GLShad
             }
         }
     }
-    if (stage.usesSamplePositions) {
-        text += kSamplePositions;
-    }
+    text += stage.usesSamplePositions ? kSamplePositions : "";
+    text += stage.hidesCoordinates ? kHide : "";
     for (uint32_t i = 0; i < stage.samplerMap.samplers.size(); i++) {
         text += GetSamplerText(target, stage, i, i < resourceCodes.size() ? resourceCodes[i] : 0,
                                decodesGamma);
