@@ -1,5 +1,6 @@
 #include "mks/renderers/gl/glLogicOps.h"
 
+#include <memory>
 #include <optional>
 
 #include "lib/log/guestLog.h"
@@ -26,32 +27,63 @@ std::array<float, 4> ToColor(uint32_t argb) {
     return {channel(16), channel(8), channel(0), channel(24)};
 }
 
+// The source's part of an image, which is a copy of it where the same image is drawn to: GL can't
+// read what it writes.
+class Source {
+  public:
+    Source(const GLSurfaceImage& image, const GLSurfaceImage& dst, const MKSRenderBox& box)
+        : image_(image), box_(box) {
+        const bool isSame = image.surface && image.surface == dst.surface && image.mip == dst.mip &&
+                            image.face == dst.face;
+        if (!isSame || image.surface->IsBuffer()) {
+            return;
+        }
+        copy_ = GLSurface_Create({.format = image.surface->format,
+                                  .extent = {box.width, box.height, 1},
+                                  .usageClass = MKS_SURFACE_RENDERER},
+                                 nullptr);
+        image_ = {copy_.get(), 0, 0};
+        box_ = {0, 0, 0, box.width, box.height, 1};
+        if (copy_) {
+            GLSurface_Blit(image, image_, {0, 0, 0, box.width, box.height, 1, box.x, box.y, 0});
+        }
+    }
+    const GLSurfaceImage& Image() const { return image_; }
+    const MKSRenderBox& Box() const { return box_; }
+
+  private:
+    GLSurfaceImage image_;
+    MKSRenderBox box_;
+    std::unique_ptr<GLSurface> copy_;
+};
+
 // A source that is up to date and bound, and a destination that is drawn to.
 class Blit {
   public:
-    Blit(const MKSRenderImageId& src, const MKSRenderImageId& dst)
-        : src_(GLSurface_GetImage(src)), dst_(GLSurface_GetImage(dst)) {
-        if (!src_.surface || !dst_.surface || src_.surface->IsBuffer() ||
+    Blit(const MKSRenderImageId& src, const MKSRenderImageId& dst, const MKSRenderBox& srcBox)
+        : dst_(GLSurface_GetImage(dst)), src_(GLSurface_GetImage(src), dst_, srcBox) {
+        const GLSurfaceImage& image = src_.Image();
+        if (!image.surface || !dst_.surface || image.surface->IsBuffer() ||
             dst_.surface->IsBuffer()) {
             return;
         }
-        GLSurfaceImage_Sync(src_);
+        GLSurfaceImage_Sync(image);
         if (GLFBO_BindImage(dst_, dst_.face, GL_DRAW_FRAMEBUFFER)) {
-            binding_.emplace(src_, 0, false, false);
+            binding_.emplace(image, 0, false, false);
         }
     }
     explicit operator bool() const { return binding_.has_value(); }
 
-    void Draw(const MKSRenderBox& srcBox, const MKSRenderBox& dstBox, uint32_t flags) const {
-        const Svga3dExtent from = src_.Extent(), to = dst_.Extent();
-        GLManagerUtil_DrawQuad(ToRect(srcBox), from.width, from.height, ToRect(dstBox), to.width,
-                               to.height, flags);
+    void Draw(const MKSRenderBox& dstBox, uint32_t flags) const {
+        const Svga3dExtent from = src_.Image().Extent(), to = dst_.Extent();
+        GLManagerUtil_DrawQuad(ToRect(src_.Box()), from.width, from.height, ToRect(dstBox),
+                               to.width, to.height, flags);
     }
-    const GLSurfaceImage& Source() const { return src_; }
+    const Source& GetSource() const { return src_; }
 
   private:
-    const GLSurfaceImage src_;
     const GLSurfaceImage dst_;
+    const Source src_;
     std::optional<GLSourceBinding> binding_;
 };
 
@@ -64,7 +96,7 @@ void SetLogicOp(GLenum op) {
 
 void GLLogicOps_BitBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst, uint16_t op,
                        const MKSRenderCopyBox& box) {
-    const Blit blit(src, dst);
+    const Blit blit(src, dst, SVGA3dCopyRegion_Source(box));
     if (!blit || !GLPrograms_Use(GLProgram::Copy2D)) {
         return;
     }
@@ -86,33 +118,34 @@ void GLLogicOps_BitBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst,
             break;
     }
     SetLogicOp(logicOp);
-    blit.Draw(SVGA3dCopyRegion_Source(box), SVGA3dCopyRegion_Destination(box), GL_QUAD_LOGIC_OP);
+    blit.Draw(SVGA3dCopyRegion_Destination(box), GL_QUAD_LOGIC_OP);
     GLState_Set(GLSwitch::LogicOp, false);
 }
 
 void GLLogicOps_TransBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst, uint32_t color,
                          uint32_t flags, const MKSRenderBox& srcBox, const MKSRenderBox& dstBox) {
     constexpr uint32_t kHonorAlpha = 1;
-    const Blit blit(src, dst);
+    const Blit blit(src, dst, srcBox);
     if (blit && GLPrograms_Use(GLProgram::ColorKey)) {
         GLPrograms_Set("transColor", ToColor(color));
         GLPrograms_Set("honorAlpha", flags & kHonorAlpha ? 1.0F : 0.0F);
-        blit.Draw(srcBox, dstBox, 0);
+        blit.Draw(dstBox, 0);
     }
 }
 
 void GLLogicOps_StretchBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst, uint16_t,
                            uint16_t, const MKSRenderBox& srcBox, const MKSRenderBox& dstBox) {
     const GLSurfaceImage from = GLSurface_GetImage(src), to = GLSurface_GetImage(dst);
-    if (from.surface && to.surface) {
-        GLSurface_StretchBlit(from, to, srcBox, dstBox, GL_BLIT_SMOOTH);
+    const Source source(from, to, srcBox);
+    if (source.Image().surface && to.surface) {
+        GLSurface_StretchBlit(source.Image(), to, source.Box(), dstBox, GL_BLIT_SMOOTH);
     }
 }
 
 void GLLogicOps_AlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& dst, uint32_t alpha,
                            uint32_t flags, const MKSRenderBox& srcBox, const MKSRenderBox& dstBox) {
     constexpr uint32_t kPixelAlpha = 1;
-    const Blit blit(src, dst);
+    const Blit blit(src, dst, srcBox);
     if (!blit || !GLPrograms_Use(GLProgram::Scaled)) {
         return;
     }
@@ -122,7 +155,7 @@ void GLLogicOps_AlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& 
     _vmglBlendEquation(GL_FUNC_ADD);
     _vmglBlendFunc(GL_ONE,
                    flags & kPixelAlpha ? GL_ONE_MINUS_SRC_ALPHA : GL_ONE_MINUS_CONSTANT_ALPHA);
-    blit.Draw(srcBox, dstBox, GL_QUAD_BLEND);
+    blit.Draw(dstBox, GL_QUAD_BLEND);
 }
 
 void GLLogicOps_BasicAlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& dst,
@@ -149,7 +182,7 @@ void GLLogicOps_ClearTypeBlend(const MKSRenderImageId& tmp, const MKSRenderImage
         // What is drawn over has to be read, too.
         GLSurface_Blit(target, background, {0, 0, 0, box.width, box.height, 1, box.x, box.y, 0});
         GLSurfaceImage_Sync(coverage);
-        const Blit blit(tmp, dst);
+        const Blit blit(tmp, dst, {0, 0, 0, box.width, box.height, 1});
         const GLSourceBinding covers(coverage, 1, false, false);
         std::optional<GLSourceBinding> table;
         if (hasGamma) {
@@ -173,7 +206,7 @@ void GLLogicOps_ClearTypeBlend(const MKSRenderImageId& tmp, const MKSRenderImage
             GLPrograms_Set("color2", ToColor(flags));
             GLPrograms_Set("gammaTexCoordY", (static_cast<float>(gammaIndex) + 0.5F) / kGammaRows);
         }
-        blit.Draw({0, 0, 0, box.width, box.height, 1}, box, 0);
+        blit.Draw(box, 0);
     }
 }
 
@@ -233,15 +266,14 @@ void GLLogicOps_ColorFill(Shim3DView* renderTarget, uint32_t color, Shim3DLogicO
 void GLManagerUtil_PaletteBlt(const MKSRenderImageId& src, const MKSRenderImageId& palette,
                               const MKSRenderImageId& dst, const MKSRenderCopyRect& rect) {
     const GLSurfaceImage colors = GLSurface_GetImage(palette);
-    const Blit blit(src, dst);
+    const Blit blit(src, dst, {rect.srcX, rect.srcY, 0, rect.width, rect.height, 1});
     if (!blit || !colors.surface) {
         return;
     }
     GLSurfaceImage_Sync(colors);
     const GLSourceBinding table(colors, 1, false, false);
     if (GLPrograms_Use(GLProgram::Palette)) {
-        blit.Draw({rect.srcX, rect.srcY, 0, rect.width, rect.height, 1},
-                  {rect.x, rect.y, 0, rect.width, rect.height, 1}, 0);
+        blit.Draw({rect.x, rect.y, 0, rect.width, rect.height, 1}, 0);
     }
 }
 
@@ -249,8 +281,14 @@ void GLManagerUtil_ColorKeyOverlay(const MKSRenderImageId& dst, const MKSRenderI
                                    const MKSRenderImageId& src, uint32_t key,
                                    const miPoint& srcPoint, const miBox& rect) {
     const GLSurfaceImage overlay = GLSurface_GetImage(src);
-    const Blit blit(keyImage, dst);
-    if (!blit || !overlay.surface || Rect_Width(rect) <= 0 || Rect_Height(rect) <= 0) {
+    if (!overlay.surface || Rect_Width(rect) <= 0 || Rect_Height(rect) <= 0) {
+        return;
+    }
+    const MKSRenderBox box = {
+        static_cast<uint32_t>(rect.x1),          static_cast<uint32_t>(rect.y1),           0,
+        static_cast<uint32_t>(Rect_Width(rect)), static_cast<uint32_t>(Rect_Height(rect)), 1};
+    const Blit blit(keyImage, dst, box);
+    if (!blit) {
         return;
     }
     GLSurfaceImage_Sync(overlay);
@@ -263,7 +301,7 @@ void GLManagerUtil_ColorKeyOverlay(const MKSRenderImageId& dst, const MKSRenderI
         return static_cast<float>(key >> shift & most) / static_cast<float>(most);
     };
     std::array<float, 4> color = ToColor(key);
-    switch (blit.Source().surface->format) {
+    switch (blit.GetSource().Image().surface->format) {
         case SVGA3D_P8:
             color = {field(0, 8), 0, 0, 1};
             break;
@@ -277,16 +315,14 @@ void GLManagerUtil_ColorKeyOverlay(const MKSRenderImageId& dst, const MKSRenderI
         default:
             break;
     }
-    const Svga3dExtent back = blit.Source().Extent(), front = overlay.Extent();
+    const Svga3dExtent back = blit.GetSource().Image().Extent(), front = overlay.Extent();
     const auto ratio = [](auto a, auto b) { return static_cast<float>(a) / static_cast<float>(b); };
     GLPrograms_Set("colorKey", color);
-    GLPrograms_Set("ovlyOffset", ratio(rect.x1 - srcPoint.x, back.width),
-                   ratio(rect.y1 - srcPoint.y, back.height));
+    const MKSRenderBox& from = blit.GetSource().Box();
+    GLPrograms_Set("ovlyOffset", ratio(static_cast<int32_t>(from.x) - srcPoint.x, back.width),
+                   ratio(static_cast<int32_t>(from.y) - srcPoint.y, back.height));
     GLPrograms_Set("ovlyScale", ratio(back.width, front.width), ratio(back.height, front.height));
-    const MKSRenderBox box = {
-        static_cast<uint32_t>(rect.x1),          static_cast<uint32_t>(rect.y1),           0,
-        static_cast<uint32_t>(Rect_Width(rect)), static_cast<uint32_t>(Rect_Height(rect)), 1};
-    blit.Draw(box, box, 0);
+    blit.Draw(box, 0);
 }
 
 // ---- Fences -----------------------------------------------------------------------------------

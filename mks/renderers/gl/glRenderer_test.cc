@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 
 #include "mks/renderers/gl/glHost.h"
 #include "mks/renderers/gl/glSurfaceCopy.h"
@@ -62,6 +63,46 @@ TEST_P(GLRendererTest, ReportsWhatHasChanged) {
     EXPECT_EQ(read(MKS_CHANGES_RECTS).second.size(), sizeof(miBox));  // not so, only for tiles
     report.resize(4);
     EXPECT_EQ(read(MKS_CHANGES_RECTS).first, MKS_CHANGES_NONE);
+}
+
+// As guests scroll.
+TEST_P(GLRendererTest, PicturesMoveOntoThemselves) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    constexpr uint32_t kSize = 256, kMoved = 200;
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    const uint32_t sid = MKSRenderOps_DefineSurface(
+        {.format = SVGA3D_A8R8G8B8, .extent = {kSize, kSize, 1}, .usageClass = MKS_SURFACE_GUEST});
+    const MKSRenderImageId image = {sid, 0, 0};
+    const MKSRenderBox from = {0, 0, 0, kMoved, kMoved, 1}, to = {9, 5, 0, kMoved, kMoved, 1};
+    const std::function<void()> kMoves[] = {
+        [&] {
+            ops.LogicOpsBitBlt(image, image, 1, {to.x, to.y, 0, kMoved, kMoved, 1, 0, 0, 0});
+        },
+        [&] { ops.LogicOpsStretchBlt(image, image, 0, 0, from, to); },
+        [&] { ops.LogicOpsTransBlt(image, image, 0, 0, from, to); },
+    };
+    for (const auto& move : kMoves) {
+        MKSRenderImageMap map;
+        ops.MapImage(image, MKS_MAP_WRITE, &map);
+        for (uint32_t i = 0; i < kSize * kSize; i++) {
+            const uint32_t pixel = 0xFF000001 + i;
+            memcpy(map.data + i / kSize * map.rowPitch + i % kSize * 4, &pixel, 4);
+        }
+        ops.UnmapImage(&map);
+        move();
+        std::vector<uint32_t> pixels(kSize * kSize);
+        MKSRenderOps_ReadSurfaceToBuffer(image, pixels.data(), kSize * 4);
+        uint32_t wrong = 0;
+        for (uint32_t i = 0; i < kSize * kSize; i++) {
+            const uint32_t x = i % kSize - to.x, y = i / kSize - to.y;
+            const bool isMoved = x < kMoved && y < kMoved;
+            wrong += pixels[i] != 0xFF000001 + (isMoved ? y * kSize + x : i);
+        }
+        EXPECT_EQ(wrong, 0u) << "by way " << &move - kMoves;
+    }
 }
 
 // The guest's own blits, on pixels that show each operation.
@@ -131,6 +172,28 @@ TEST_P(GLRendererTest, CombinesPixels) {
     ops.UnmapImage(&map);
     EXPECT_NEAR(last & 0xFF, 128, 1);
     EXPECT_NEAR(last >> 8 & 0xFF, 128, 1);
+}
+
+// Also what the driver had in a buffer's memory before.
+TEST_P(GLRendererTest, ZeroesBuffers) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    constexpr uint32_t kBytes = 100;
+    const uint32_t buffer = MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
+                                                        .extent = {kBytes, 1, 1},
+                                                        .usageClass = MKS_SURFACE_GUEST_ALTERNATE,
+                                                        .usageKind = MKS_USAGE_BUFFER});
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    std::vector<uint8_t> bytes(kBytes, 0xAB);
+    const MKSRenderImageMap memory = {
+        {SVGA3D_BUFFER, {kBytes, 1, 1}, kBytes, kBytes, bytes.data()}};
+    const MKSRenderCopyBox all = {0, 0, 0, kBytes, 1, 1, 0, 0, 0};
+    ops.WriteSurfaceBox(memory, {buffer, 0, 0}, 0, all);
+    ops.ZeroSurface(buffer);
+    ops.ReadSurfaceBox({buffer, 0, 0}, memory, all);
+    EXPECT_THAT(bytes, testing::Each(0));
 }
 
 TEST_P(GLRendererTest, PresentsColoursAsTheyAre) {
