@@ -165,8 +165,7 @@ int32_t CheckpointDevices(CheckpointState* state, void*) {
         if (device->ops->connect == nullptr) {
             continue;
         }
-        bool connected =
-            device->registration->connected || device->registration->failedToConnect;
+        bool connected = device->registration->connected || device->registration->failedToConnect;
         const std::string key = device->name + ".connected";
         const bool found = Checkpoint_Bool(state, key, &connected);
         if (mode == CHECKPOINT_MODE_SAVING) {
