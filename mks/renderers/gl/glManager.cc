@@ -256,7 +256,7 @@ void FillGLSLTarget() {
     target.maxVertexAttribs = glManager.maxVertexAttribs;
     target.lineStippleVertices = glManager.lineStippleVertices;
     target.stopsLoops = glManager.drawsWithProcessor && vmGL_ARB_buffer_storage.present;
-    target.hidesCoordinates = glManager.drawsWithProcessor;
+    target.buggyUndefined = glManager.drawsWithProcessor;
 }
 
 bool StartModules() {
