@@ -401,7 +401,7 @@ TEST_F(HostNetwork, NATTakesFragmentsOnlyInOrder) {
             .Build();
     };
     const Frame lost = datagram(1, 1100);
-    sendPart(lost, 800, 1108);  // once crashed the program
+    sendPart(lost, 800, 1108);  // on which the library alone crashes
     sendPart(lost, 0, 400);
     sendPart(lost, 800, 1108);
     const Frame first = datagram(2, 1200);
@@ -428,8 +428,7 @@ TEST_F(HostNetwork, NATLeavesDescriptorsToTheMachine) {
     const sockaddr_in name = {AF_INET, htons(7001), {inet_addr(kPrivateHostAddress)}};
     ASSERT_EQ(bind(server.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name), 0);
     ASSERT_EQ(listen(server.Get(), 1), 0);
-    constexpr uint8_t kSyn = 0x02;
-    Send(TestDatagram{.destinationPort = 7001, .tcpFlags = kSyn}.Build());
+    Send(TestDatagram{.destinationPort = 7001, .tcpFlags = kTCPFlagSYN}.Build());
     EXPECT_TRUE(WaitReadable(server.Get()));  // connections have a share of their own
     const std::filesystem::directory_iterator open("/proc/self/fd");
     EXPECT_NEAR(std::distance(begin(open), end(open)), 230, 30);

@@ -272,8 +272,11 @@ constexpr uint32_t kSurfaceFlags[] = {
     SVGA3D_SURFACE_BIND_VERTEX_BUFFER | SVGA3D_SURFACE_BIND_INDEX_BUFFER};
 constexpr uint32_t kBufferFlags[] = {
     SVGA3D_SURFACE_BIND_VERTEX_BUFFER | SVGA3D_SURFACE_BIND_INDEX_BUFFER,
-    SVGA3D_SURFACE_BIND_CONSTANT_BUFFER, SVGA3D_SURFACE_BIND_STREAM_OUTPUT,
-    SVGA3D_SURFACE_TRANSFER_FROM_BUFFER, SVGA3D_SURFACE_BIND_SHADER_RESOURCE};
+    SVGA3D_SURFACE_BIND_CONSTANT_BUFFER,
+    SVGA3D_SURFACE_BIND_STREAM_OUTPUT,
+    SVGA3D_SURFACE_TRANSFER_FROM_BUFFER,
+    SVGA3D_SURFACE_BIND_SHADER_RESOURCE,
+    SVGA3D_SURFACE_BIND_STREAM_OUTPUT | SVGA3D_SURFACE_BIND_VERTEX_BUFFER};
 constexpr uint32_t kHostile[] = {0xFFFFFFFF, 0xFFFFFFFE, 0x80000000, 0x7FFFFFFF, 0x10000,
                                  0xFFFF,     0x8000,     0x40000000, 0x1000,     0xFFFFFFF0,
                                  33,         257,        513,        0};
@@ -411,9 +414,12 @@ class Commands {
             case 'T':
                 return random_.Of(kBufferFlags);
             case 'd':
-                return random_.OneIn(3) ? 1 : 1u << random_.Below(8);
+                return random_.OneIn(3)   ? 1
+                       : random_.OneIn(3) ? 1 + random_.Below(100)
+                                          : 1u << random_.Below(8);
             case 'w':
-                return 4u << random_.Below(random_.OneIn(4) ? 8 : 2);
+                return random_.OneIn(4) ? 1 + random_.Below(20)
+                                        : 4u << random_.Below(random_.OneIn(4) ? 8 : 2);
             case 'n':
                 return random_.Below(random_.OneIn(4) ? 17 : 4);
             case 't':
@@ -498,7 +504,8 @@ class Hostile : public svga3dGuest::Guest {
              SVGA3D_SURFACE_BIND_SHADER_RESOURCE | SVGA3D_SURFACE_BIND_RENDER_TARGET |
                  SVGA3D_SURFACE_CUBEMAP | SVGA3D_SURFACE_ARRAY},
             {SVGA3D_X8R8G8B8, 640, 480, 1, 1, SVGA3D_SURFACE_SCREENTARGET},
-            {SVGA3D_BUFFER, 4096, 1, 1, 1, SVGA3D_SURFACE_BIND_STREAM_OUTPUT},
+            {SVGA3D_BUFFER, 4096, 1, 1, 1,
+             SVGA3D_SURFACE_BIND_STREAM_OUTPUT | SVGA3D_SURFACE_BIND_VERTEX_BUFFER},
             {SVGA3D_BUFFER, 65536, 1, 1, 1, SVGA3D_SURFACE_TRANSFER_FROM_BUFFER},
             {SVGA3D_A8R8G8B8, 64, 64, 1, 1, SVGA3D_SURFACE_BIND_SHADER_RESOURCE},
         };
@@ -551,6 +558,10 @@ class Hostile : public svga3dGuest::Guest {
         dxContext = 0;
         Setup(1152, {3, 0});
         Setup(1153, {3, 0, 0});
+        Setup(1158, {0, 7, 16, 0});
+        Setup(1156, {0});
+        Setup(1158, {0, 2, 16, 0});
+        Setup(1181, {1});
         constexpr uint32_t kPredicate = 4;
         Setup(1165, {0, kPredicate, 0});
         Setup(1167, {0, 13});
@@ -641,6 +652,7 @@ class Hostile : public svga3dGuest::Guest {
         Setup(1187, {0, 0, SVGA3D_A8R8G8B8, 3, 0, 0, 1});
         Setup(1189, {0, 1, SVGA3D_D24_UNORM_S8_UINT, 3, 0, 0, 1, 0});
         Setup(1185, {0, 4, SVGA3D_A8R8G8B8, 3, 0, 0, 3, 1});
+        Setup(1185, {1, 5, SVGA3D_R8G8B8A8_UNORM, 5, 0, 0, 2, 6});
         Setup(1191, {0, 0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0});
         for (uint32_t id = 0; const auto& [type, code] : kShaders) {
             // Behind the entries of the table that is in the same object.
@@ -864,6 +876,34 @@ void Hostile::Attack(uint32_t count) {
 }
 
 TEST_F(Hostile, CommandsReachNothingOfOthers) { Attack(30000); }
+
+// What a guest has done with objects that the adapter keeps can always be restored.
+TEST_F(Hostile, StatesCanBeRestored) {
+    const std::string settings = "memsize = 16\nvirtualHW.version = 9\n";
+    const uint32_t seed = GetSetting("QEV_TEST_SEED", 1);
+    for (uint32_t i = 0; i < 4; i++) {
+        SCOPED_TRACE(seed + i);
+        isDisturbed_ = false;
+        PowerOn3D(settings);
+        StartCommands();
+        SendCommands(GetSetting("QEV_TEST_COMMANDS", 1500), seed + i);
+        {
+            const MKSGLLockScope glLock;
+            const SVGAUserLockScope lock;
+            SVGA3d_CheckpointPhase(CHECKPOINT_MODE_STUNNING);
+        }
+        TestCheckpoint saved;
+        ASSERT_EQ(saved.Save("SVGA"), CHECKPOINT_DONE);
+        TearDown();
+        const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
+        PowerOn3D(settings);
+        TestCheckpoint given = saved;
+        ASSERT_EQ(given.Restore("SVGA"), CHECKPOINT_DONE);
+        TestCheckpoint again;
+        ASSERT_EQ(again.Save("SVGA"), CHECKPOINT_DONE);
+        EXPECT_EQ(again, saved);
+    }
+}
 
 // The same with OpenGL, whose drivers must take whatever the adapter lets through.
 class HostileToGL : public Hostile {

@@ -523,18 +523,23 @@ void SVGACheckpoint_BeginSync() {
 }
 bool SVGACheckpoint_IsSyncDue() { return isSyncDue; }
 
+namespace {
+
 // Older adapters can't go on with a command buffer that was partly done. So that they can take the
 // machine over, its end is awaited, if it comes soon.
-static bool CanPause() {
+bool CanStun() {
     constexpr uint64_t kLongestWaitNs = 3'000'000'000;
     return SVGAFifo_CanPause() || renderMainIn.is3DAway ||
            Hostinfo_MonotonicTimeNS() - syncBeginNs > kLongestWaitNs;
 }
 
+}  // namespace
+
 void SVGACheckpoint_Sync() {
     const CheckpointMode mode = Checkpoint_GetMode();
     SVGAShared* const svga = Shared();
-    if (!isSyncDue || svga->requests != 0 || !CanPause() || !SVGAScreen_CheckpointWait(mode)) {
+    if (!isSyncDue || svga->requests != 0 || (mode == CHECKPOINT_MODE_STUNNING && !CanStun()) ||
+        !SVGAScreen_CheckpointWait(mode)) {
         return;
     }
     if (mode == CHECKPOINT_MODE_STUNNING) {

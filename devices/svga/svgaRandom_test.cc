@@ -219,7 +219,7 @@ class RandomGuest : public svgaGuest::Guest {
     }
     void Sync() {
         Set(SVGA_REG_SYNC, 1);
-        for (int i = 0; i < 2000 && Get(SVGA_REG_BUSY) != 0; i++) {
+        while (Get(SVGA_REG_BUSY) != 0) {
         }
     }
 

@@ -52,10 +52,12 @@ uint32_t SVGA3dSurface_ComputeSlicePitch(Svga3dImageView* view) {
 }
 
 Svga3dImageView SVGA3dImage_AsBytes(const Svga3dImageView& view) {
-    const Svga3dRegion bytes = SVGA3dFormat_BoxToBytes(
-        view.format, {0, 0, 0, view.extent.width, view.extent.height, view.extent.depth});
+    const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(view.format);
+    const uint32_t rows = SVGA3dSize_CeilDivide(view.extent.height, info.block.height);
+    const bool isPlanar = (info.flags & SVGA3D_FMT_PLANAR) != 0;
     return {.format = SVGA3D_R8_UINT,
-            .extent = {bytes.width, bytes.height, bytes.depth},
+            .extent = {SVGA3dFormat_GetRowPitch(info, view.extent), isPlanar ? rows * 3 : rows,
+                       SVGA3dSize_CeilDivide(view.extent.depth, info.block.depth)},
             .rowPitch = view.rowPitch,
             .slicePitch = view.slicePitch,
             .data = view.data};

@@ -75,6 +75,20 @@ TEST(SVGA3dFormat, BoxesAsBytes) {
         pixels);
 }
 
+// Together the rows are all bytes of the image, whatever its size.
+TEST(SVGA3dSurface, ImagesAsBytes) {
+    for (uint32_t format = 1; format < kSVGA3dFormats; format++) {
+        SCOPED_TRACE(SVGA3dFormat_Name(format));
+        const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(format);
+        for (const Svga3dExtent extent : {Svga3dExtent{1, 1, 1}, {6, 5, 1}, {8, 8, 1}}) {
+            const Svga3dExtent bytes =
+                SVGA3dImage_AsBytes({.format = format, .extent = extent}).extent;
+            EXPECT_EQ(bytes.width * bytes.height * bytes.depth,
+                      SVGA3dFormat_GetImageSize(info, extent, 0));
+        }
+    }
+}
+
 TEST(SVGA3dSurface, BackingSize) {
     static constexpr struct {
         const char* name;

@@ -1,6 +1,7 @@
 // A thread writes, so that a terminal that has stopped holds up nobody else.
 #include "lib/user/msgTerminal.h"
 
+#include <poll.h>
 #include <pthread.h>
 #include <signal.h>
 #include <unistd.h>
@@ -18,6 +19,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds kPatience(100);
+constexpr int kMostWaits = 100;  // for a thread that a busy host doesn't let run
 constexpr size_t kMostWaiting = 64 << 10;
 
 struct Piece {
@@ -71,6 +73,11 @@ void Run() {
     }
 }
 
+bool TakesText(int fd) {
+    pollfd ready = {fd, POLLOUT, 0};
+    return poll(&ready, 1, 0) != 0;
+}
+
 // The process's signals are for its other threads.
 void StartThread() {
     sigset_t all, before;
@@ -99,8 +106,11 @@ void MsgTerminalWrite(int fd, const std::string& text) {
     terminal.waitingBytes += bytes.size();
     terminal.pieces.push_back({fd, std::move(bytes)});
     terminal.added.notify_one();
-    if (!terminal.isStuck) {
-        terminal.isStuck =
-            !terminal.written.wait_for(lock, kPatience, [&] { return terminal.pieces.empty(); });
+    // What isn't out when the process ends is lost.
+    for (int waits = 1; !terminal.isStuck; waits++) {
+        if (terminal.written.wait_for(lock, kPatience, [&] { return terminal.pieces.empty(); })) {
+            return;
+        }
+        terminal.isStuck = waits == kMostWaits || !TakesText(terminal.pieces.front().fd);
     }
 }

@@ -228,6 +228,7 @@ void RunRenderer(MKSRendererIndex index) {
                     kRenderers[index].name);
         }
         registry.isFullAway = true;
+        std::ignore = MKSThread_Cancel(LookForHost, nullptr);  // from before another loss
         std::ignore = MKSThread_RunLater(LookForHost, nullptr, registry.hostRetryUs);
         registry.hostRetryUs = std::min(2 * registry.hostRetryUs, kLastHostRetryUs);
     }

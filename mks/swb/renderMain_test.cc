@@ -49,6 +49,9 @@ bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t) {
     later.emplace_back(callback, data);
     return true;
 }
+bool MKSThread_Cancel(PollCallbackFn callback, void* data) {
+    return std::erase(later, std::pair(callback, data)) != 0;
+}
 
 namespace {
 
@@ -119,6 +122,7 @@ TEST_F(RenderMainTest, ALost3DRendererIsLookedFor) {
         RenderMain_LostRenderer();
         EXPECT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_BASIC);
         EXPECT_TRUE(renderMainIn.is3DAway);
+        RenderMain_LostRenderer();
         ASSERT_EQ(later.size(), 1u);
         later[0].first(later[0].second);  // posts the action
         later.clear();

@@ -8,10 +8,9 @@
 #include "devices/svga/testing/svgaDXDriver.h"
 #include "devices/svga/testing/svgaGLGuest.h"
 #include "devices/svga/testing/svgaLegacyDriver.h"
-#include "lib/misc/testing/testPort.h"
-#include "lib/vnc/testing/rfbClient.h"
 #include "mks/x11/testing/xvfb.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/screenPort.h"
 #include "monitor/boot/testing/svgaTape.h"
 
 namespace {
@@ -121,9 +120,7 @@ virtualHW.version = 16
 signal.suspendOnHUP = TRUE
 mks.enable3d = TRUE
 mks.gl.allowBlacklistedDrivers = TRUE
-RemoteDisplay.vnc.enabled = TRUE
-RemoteDisplay.vnc.port = )" +
-               std::to_string(port_.Number()) + "\n";
+)" + screen_.Settings();
     }
     static void Insert(const LinuxGuest& guest, const std::string& name,
                        const std::vector<uint8_t>& tape) {
@@ -138,21 +135,19 @@ RemoteDisplay.vnc.port = )" +
         for (uint32_t& pixel : picture) {
             pixel &= 0xFFFFFF;
         }
-        RfbClient viewer(RfbSocket::Connect("127.0.0.1", port_.Number()));
-        ASSERT_TRUE(viewer.Open()) << viewer.error();
-        viewer.SetEncodings({RFB_ZRLE, RFB_DESKTOP_SIZE});
-        const bool isSeen = viewer.WaitFor([&] {
-            return viewer.width == int{kWidth} && viewer.height == int{kHeight} &&
-                   DXScene_CountDifferences(viewer.pixels, picture) == 0;
+        const std::unique_ptr<RfbClient> viewer = screen_.Watch();
+        const bool isSeen = viewer->WaitFor([&] {
+            return viewer->width == int{kWidth} && viewer->height == int{kHeight} &&
+                   DXScene_CountDifferences(viewer->pixels, picture) == 0;
         });
-        EXPECT_TRUE(isSeen) << viewer.error() << ", see "
-                            << DXScene_WritePicture("seen", viewer.pixels,
-                                                    static_cast<uint32_t>(viewer.width))
+        EXPECT_TRUE(isSeen) << viewer->error() << ", see "
+                            << DXScene_WritePicture("seen", viewer->pixels,
+                                                    static_cast<uint32_t>(viewer->width))
                             << " and " << DXScene_WritePicture("drawn", picture, kWidth);
     }
 
   private:
-    const TestPort port_;
+    const ScreenPort screen_;
 };
 
 TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
@@ -206,17 +201,11 @@ TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
     if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null")) {
         GTEST_SKIP() << "needs python3-xlib";
     }
-    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+    std::string obstacle = RealMachine::GetClientObstacle();
+    const auto server = obstacle.empty() ? Xvfb::StartAlone("1024x768x24", &obstacle) : nullptr;
+    if (!server) {
         GTEST_SKIP() << obstacle;
     }
-    if (!Xvfb::HideOthers()) {
-        GTEST_SKIP() << "only root can hide the servers of other tests";
-    }
-    Xvfb server("1024x768x24");
-    if (server.Name().empty()) {
-        GTEST_SKIP() << "there is no Xvfb";
-    }
-    setenv("DISPLAY", server.Name().c_str(), 1);
     setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
     LinuxGuest guest(Settings(), kKernelArguments);
     Insert(guest, "tape0", recording.tape);
@@ -246,11 +235,11 @@ TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
         guest.Run(stop);
     };
 
-    drawWithoutServer(&server);
+    drawWithoutServer(server.get());
     kill(guest.Pid(), SIGHUP);
     ASSERT_EQ(0, guest.Wait());
-    Xvfb next("1024x768x24", server.Name());
-    ASSERT_EQ(next.Name(), server.Name());
+    Xvfb next("1024x768x24", server->Name());
+    ASSERT_EQ(next.Name(), server->Name());
     ASSERT_TRUE(guest.Start(options));
     expectScene();
 

@@ -149,9 +149,7 @@ signal.suspendOnHUP = TRUE
 
     guest.Run("modprobe -a parport_pc lp; (seq 20000 >/dev/lp0; touch /tmp/printed) & true");
     const std::string printed = guest.Path("printed");
-    for (std::string lines = "0"; lines == "0";) {
-        lines = RunOnHost("wc -l <" + printed + " | tr -d '\n'").value_or("");
-    }
+    EXPECT_TRUE(RunOnHost("until [ -s " + printed + " ]; do sleep 0.01; done"));
 
     kill(guest.Pid(), SIGHUP);
     ASSERT_EQ(0, guest.Wait());

@@ -225,24 +225,23 @@ void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory) {
         return;
     }
     const std::string name = Log_GetOutputFileName(output.get());
+    if (permanentLog != nullptr && Log_GetOutputFileName(permanentLog) == name) {
+        return;
+    }
+    // Where the log can't go, it stays in the file that it has.
     if (File_IsSameFile(name, ConfigDB_GetConfigFilePath().value_or(""))) {
         Msg_AppendAndPost(MsgSeverity::Warning,
                           "@&!*@*@(msg.log.isConfigFile)The log file \"%s\" is the virtual "
                           "machine's configuration file. The log is not written there.\n",
                           name.c_str());
-        return;
-    }
-    if (permanentLog != nullptr && Log_GetOutputFileName(permanentLog) == name) {
-        return;
-    }
-    if (Log_IsForeignFile(name)) {
+    } else if (Log_IsForeignFile(name)) {
         Msg_AppendAndPost(MsgSeverity::Warning,
                           "@&!*@*@(msg.log.isForeignFile)The file \"%s\" is not a log. The log is "
                           "not written there.\n",
                           name.c_str());
-        return;
+    } else {
+        SwitchTo(std::move(output));
     }
-    SwitchTo(std::move(output));
     if (systemLog == nullptr) {
         LogQEVSetupSyslog(name);
     }

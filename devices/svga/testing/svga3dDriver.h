@@ -16,6 +16,7 @@
 
 #include <map>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -135,6 +136,16 @@ class Driver : public Guest {
             errorOffset_ = result.errorOffset;
         }
         return result.status;
+    }
+    // Waits until the adapter has left the buffer for others at a long command, from which it is so
+    // many words to the end.
+    void AwaitTurn(uint32_t words) {
+        SVGACBHeader header;
+        do {
+            std::this_thread::yield();
+            header = this->template Peek<SVGACBHeader>(svgaGuest::kHeader);
+        } while (header.status == 0 && header.offset + words * sizeof(uint32_t) != header.length);
+        EXPECT_EQ(header.status, 0u) << "done too early";
     }
     uint32_t ErrorOffset() const { return errorOffset_; }  // of the last buffer that has failed
 

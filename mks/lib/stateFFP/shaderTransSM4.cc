@@ -369,7 +369,7 @@ void DeclareOutputs(SM4TransContext* context) {
         if (!IsClipOrCull(decl.semantic)) {
             output = VMGIEmit_DeclareOutputAt(program, decl.semantic, decl.semanticIndex, decl.reg,
                                               decl.mask);
-        } else if (context->kind == VMGI_PROGRAM_VERTEX) {
+        } else if (context->kind == VMGI_PROGRAM_VERTEX || context->kind == VMGI_PROGRAM_GEOMETRY) {
             output = VMGIEmit_DeclareOutputAt(program, VMGI_SEMANTIC_GENERIC, decl.reg, decl.reg,
                                               decl.mask);
         } else {

@@ -130,19 +130,21 @@ bool Finalize(const SM4Tokens& tokens, VMGIProgramResult* result,
 
 // Distances are scalar outputs, and one register for the stage that follows.
 TEST(ShaderTransSM4, EachClipDistanceIsAnOutput) {
-    VMGIProgramResult result;
-    std::vector<VMGIOutputSemantic> outputs;
-    ASSERT_TRUE(Finalize(SM4Stream(SM4_VS_4_0, {DeclareOutput(0, SM4_SYSTEM_POSITION),
-                                                DeclareOutput(1, SM4_SYSTEM_CLIP_DISTANCE, 3)}),
-                         &result, &outputs));
-    const VMGIOutputSemantic expected[] = {{VMGI_SEMANTIC_POSITION, 0},
-                                           {VMGI_SEMANTIC_GENERIC, 1},
-                                           {VMGI_SEMANTIC_CLIP_DISTANCE, 0},
-                                           {VMGI_SEMANTIC_CLIP_DISTANCE, 1}};
-    ASSERT_EQ(outputs.size(), std::size(expected));
-    for (size_t i = 0; i < outputs.size(); i++) {
-        EXPECT_EQ(outputs[i].semantic, expected[i].semantic) << i;
-        EXPECT_EQ(outputs[i].semanticIndex, expected[i].semanticIndex) << i;
+    for (const SM4StreamVersion version : {SM4_VS_4_0, SM4_GS_4_0}) {
+        VMGIProgramResult result;
+        std::vector<VMGIOutputSemantic> outputs;
+        ASSERT_TRUE(Finalize(SM4Stream(version, {DeclareOutput(0, SM4_SYSTEM_POSITION),
+                                                 DeclareOutput(1, SM4_SYSTEM_CLIP_DISTANCE, 3)}),
+                             &result, &outputs));
+        const VMGIOutputSemantic expected[] = {{VMGI_SEMANTIC_POSITION, 0},
+                                               {VMGI_SEMANTIC_GENERIC, 1},
+                                               {VMGI_SEMANTIC_CLIP_DISTANCE, 0},
+                                               {VMGI_SEMANTIC_CLIP_DISTANCE, 1}};
+        ASSERT_EQ(outputs.size(), std::size(expected));
+        for (size_t i = 0; i < outputs.size(); i++) {
+            EXPECT_EQ(outputs[i].semantic, expected[i].semantic) << i;
+            EXPECT_EQ(outputs[i].semanticIndex, expected[i].semanticIndex) << i;
+        }
     }
 }
 

@@ -584,7 +584,8 @@ TEST_P(GLDrawTest, PixelsKnowTheirViewport) {
         for (const SM4Tokens& part :
              {SM4Instr(SM4_OP_MOV,
                        {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT, 2), i, 0}),
-              SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT, 1), 1, SM4Immediate, 1}),
+              SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT, 1), 1, SM4Immediate, 0}),
+              SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT, 2), 1, SM4Immediate, 1}),
               SM4Instr(SM4_OP_EMIT)}) {
             vertices.insert(vertices.end(), part.begin(), part.end());
         }
@@ -599,15 +600,17 @@ TEST_P(GLDrawTest, PixelsKnowTheirViewport) {
              SM4Instr(SM4_OP_DCL_GS_OUTPUT_PRIMITIVE_TOPOLOGY, {}, 5),
              SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
              SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
-                      {SM4Dst(SM4_OPERAND_OUTPUT, 1), 1, SM4_SYSTEM_VIEWPORT_INDEX}),
+                      {SM4Dst(SM4_OPERAND_OUTPUT, 1), 1, SM4_SYSTEM_TARGET_INDEX}),
+             SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
+                      {SM4Dst(SM4_OPERAND_OUTPUT, 2), 1, SM4_SYSTEM_VIEWPORT_INDEX}),
              SM4Instr(SM4_OP_DCL_MAX_OUTPUT_VERTEX_COUNT, {3}), vertices, SM4Instr(SM4_OP_RET)}));
     state_.stages[1].shaderId = DefineShader(
         1, SM4Stream(SM4_PS_4_0,
                      {SM4Instr(SM4_OP_DCL_INPUT_PS_SIV,
-                               {SM4Dst(SM4_OPERAND_INPUT, 1), 1, SM4_SYSTEM_VIEWPORT_INDEX}, 1),
+                               {SM4Dst(SM4_OPERAND_INPUT, 2), 1, SM4_SYSTEM_VIEWPORT_INDEX}, 1),
                       SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
                       SM4Instr(SM4_OP_UTOF, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
-                                             SM4Component(SM4_OPERAND_INPUT, 0), 1}),
+                                             SM4Component(SM4_OPERAND_INPUT, 1), 1}),
                       SM4Instr(SM4_OP_RET)}));
     state_.numViewports = 2;
     state_.viewports[1] = {kSize / 2, 0, kSize / 2, kSize, 0, 1};

@@ -237,3 +237,7 @@ bool GLFormat_IsDepth(uint32_t format) {
 bool GLFormat_IsCompressed(uint32_t format) {
     return (SVGA3dFormat_GetInfo(format).flags & SVGA3D_FMT_COMPRESSED) != 0;
 }
+
+bool GLFormat_HasPairs(uint32_t format) {
+    return SVGA3dFormat_GetInfo(format).block == Svga3dExtent{2, 1, 1};
+}

@@ -36,14 +36,12 @@ void ShowWindow() {
 
 // A driver or library that takes the loss badly ends the process.
 TEST(GLHost, OutlivesServersThatLeaveAtAnyMoment) {
-    if (!Xvfb::HideOthers()) {
-        GTEST_SKIP() << "only root can hide the servers of other tests";
+    std::string obstacle;
+    const auto server = Xvfb::StartAlone("640x480x24", &obstacle);
+    if (!server) {
+        GTEST_SKIP() << obstacle;
     }
-    const Xvfb server("640x480x24");
-    if (server.Name().empty()) {
-        GTEST_SKIP() << "there is no Xvfb";
-    }
-    XCutter cutter(server.Name());
+    XCutter cutter(server->Name());
     PollDefault_Init();
     ASSERT_TRUE(Sig_Init());
     bool starts = false;

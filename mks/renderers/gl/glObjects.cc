@@ -15,6 +15,7 @@
 #include "mks/renderers/gl/glSurfaceTexture.h"
 #include "mks/renderers/gl/glTextureView.h"
 #include "mks/renderers/gl/glVideo.h"
+#include "mks/renderers/mksRenderGeneric.h"
 
 namespace {
 
@@ -97,7 +98,9 @@ void GLObjects_DestroySurface(uint32_t sid) {
 
 void GLObjects_ZeroSurface(uint32_t sid) {
     GLSurface* const surface = GLManager_GetSurface(sid);
-    if (surface && !surface->IsBuffer()) {
+    if (surface && surface->IsBuffer()) {
+        MKSRenderOps_ZeroSurface(MKSRenderOpsGL, sid);
+    } else if (surface) {
         GLSurfaceTextureZeroImage(surface);
     }
 }

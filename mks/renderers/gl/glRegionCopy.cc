@@ -172,16 +172,28 @@ void CopySlice(const Slice& src, const Slice& dst, const Region& region) {
     CopyBytes(src, dst, region);
 }
 
+// With the other half of a pair of pixels at the end, which has some of the colours.
+MKSRenderCopyBox AddHalfPair(const GLSurfaceImage& src, const GLSurfaceImage& dst,
+                             MKSRenderCopyBox box) {
+    if (GLFormat_HasPairs(src.surface->format) && GLFormat_HasPairs(dst.surface->format) &&
+        box.x % 2 == 0 && box.srcX % 2 == 0) {
+        box.width = std::min(
+            {box.width + box.width % 2, src.Extent().width - box.srcX, dst.Extent().width - box.x});
+    }
+    return box;
+}
+
 }  // namespace
 
 void GLSurface_CopyRegion(const GLSurfaceImage& src, const GLSurfaceImage& dst,
-                          const MKSRenderCopyBox& box) {
+                          const MKSRenderCopyBox& region) {
     if (src.surface->IsBuffer() || dst.surface->IsBuffer()) {
         if (src.surface->IsBuffer() && dst.surface->IsBuffer()) {
-            GLSurfaceBuffer_Copy(src.surface, dst.surface, box.srcX, box.x, box.width);
+            GLSurfaceBuffer_Copy(src.surface, dst.surface, region.srcX, region.x, region.width);
         }
         return;
     }
+    const MKSRenderCopyBox box = AddHalfPair(src, dst, region);
     GLSurfaceImage_Sync(src);
     GLSurfaceImage_Sync(dst);
     for (uint32_t z = 0; z < box.depth; z++) {

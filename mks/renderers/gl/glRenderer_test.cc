@@ -174,6 +174,28 @@ TEST_P(GLRendererTest, CombinesPixels) {
     EXPECT_NEAR(last >> 8 & 0xFF, 128, 1);
 }
 
+// Also what the driver had in a buffer's memory before.
+TEST_P(GLRendererTest, ZeroesBuffers) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    constexpr uint32_t kBytes = 100;
+    const uint32_t buffer = MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
+                                                        .extent = {kBytes, 1, 1},
+                                                        .usageClass = MKS_SURFACE_GUEST_ALTERNATE,
+                                                        .usageKind = MKS_USAGE_BUFFER});
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    std::vector<uint8_t> bytes(kBytes, 0xAB);
+    const MKSRenderImageMap memory = {
+        {SVGA3D_BUFFER, {kBytes, 1, 1}, kBytes, kBytes, bytes.data()}};
+    const MKSRenderCopyBox all = {0, 0, 0, kBytes, 1, 1, 0, 0, 0};
+    ops.WriteSurfaceBox(memory, {buffer, 0, 0}, 0, all);
+    ops.ZeroSurface(buffer);
+    ops.ReadSurfaceBox({buffer, 0, 0}, memory, all);
+    EXPECT_THAT(bytes, testing::Each(0));
+}
+
 TEST_P(GLRendererTest, PresentsColoursAsTheyAre) {
     GLTest gl(GetParam());
     if (!gl.Starts()) {

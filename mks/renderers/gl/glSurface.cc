@@ -195,6 +195,9 @@ std::unique_ptr<GLSurface> GLSurface_Create(const MKSRenderSurface& definition, 
     auto surface = std::make_unique<GLSurface>();
     static_cast<MKSRenderSurface&>(*surface) = definition;
     surface->extent.width = std::max(surface->extent.width, 1U);
+    if (GLFormat_HasPairs(definition.format)) {
+        surface->extent.width += surface->extent.width % 2;
+    }
     surface->extent.height = std::max(surface->extent.height, 1U);
     surface->extent.depth = surface->IsVolume() ? std::max(surface->extent.depth, 1U) : 1;
     surface->arraySize = surface->IsVolume() ? 1 : std::max(surface->arraySize, 1U);

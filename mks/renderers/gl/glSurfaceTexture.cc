@@ -535,7 +535,9 @@ void GLSurfaceTexture_Download(const GLSurfaceImage& image, const Svga3dImageVie
 
 void GLSurfaceTextureZeroImage(GLSurface* surface) {
     for (uint32_t mip = 0; mip < surface->mipLevels; mip++) {
-        if (vmGL_ARB_clear_texture.present && !GLFormat_IsCompressed(surface->format)) {
+        // A converted format may have other values for the guest's zeros.
+        if (vmGL_ARB_clear_texture.present && !GLFormat_IsCompressed(surface->format) &&
+            !IsConverted(*surface)) {
             _vmglClearTexImage(surface->texture, static_cast<GLint>(mip), surface->gl.pixelFormat,
                                surface->gl.pixelType, nullptr);
         } else if (surface->samples != 0) {

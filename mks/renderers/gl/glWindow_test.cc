@@ -111,17 +111,11 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return info.param.name; });
 
 TEST_P(GLWindowLossTest, MachinesOutliveTheServer) {
-    if (const std::string obstacle = GetWindowObstacle(); !obstacle.empty()) {
+    std::string obstacle = GetWindowObstacle();
+    const auto server = obstacle.empty() ? Xvfb::StartAlone("1024x768x24", &obstacle) : nullptr;
+    if (!server) {
         GTEST_SKIP() << obstacle;
     }
-    if (!Xvfb::HideOthers()) {
-        GTEST_SKIP() << "only root can hide the servers of other tests";
-    }
-    Xvfb server("1024x768x24");
-    if (server.Name().empty()) {
-        GTEST_SKIP() << "there is no Xvfb";
-    }
-    setenv("DISPLAY", server.Name().c_str(), 1);
     const ScreenPort screen;
     RealMachine machine(
         "mks.allowAcceleratedRenderers = \"TRUE\"\n"
@@ -138,13 +132,13 @@ TEST_P(GLWindowLossTest, MachinesOutliveTheServer) {
         const std::unique_ptr<RfbClient> another = screen.Watch();
         return another->WaitFor([&] { return another->pixels == viewer->pixels; });
     };
-    server.Kill();
+    server->Kill();
     const size_t loss = machine.AwaitLog("MKS-RenderMain: LostRenderer").value_or(0);
     machine.AwaitLog(std::string("MKS-RenderMain: Started ") + GetParam().substitute, loss);
     EXPECT_TRUE(showsTheSame());
     // The server comes back, and windows with it.
-    const Xvfb next("1024x768x24", server.Name());
-    ASSERT_EQ(next.Name(), server.Name());
+    const Xvfb next("1024x768x24", server->Name());
+    ASSERT_EQ(next.Name(), server->Name());
     ExpectWindow(machine);
     if (GetParam().renderer != std::string("GLBasic")) {
         machine.AwaitLog("MKS-RenderMain: Started GLRenderer", loss);
@@ -172,14 +166,11 @@ std::string RunWith(const std::string& settings, const std::vector<std::string>&
 
 // A guest that was promised 3D can't do without, so it is drawn off screen.
 TEST(GLWindow, MachinesAreResumedWithoutTheirServer) {
-    if (!Xvfb::HideOthers()) {
-        GTEST_SKIP() << "only root can hide the servers of other tests";
+    std::string obstacle;
+    const auto server = Xvfb::StartAlone("1024x768x24", &obstacle);
+    if (!server) {
+        GTEST_SKIP() << obstacle;
     }
-    Xvfb server("1024x768x24");
-    if (server.Name().empty()) {
-        GTEST_SKIP() << "there is no Xvfb";
-    }
-    setenv("DISPLAY", server.Name().c_str(), 1);
     const ScreenPort screen;
     RealMachine machine(
         "mks.enable3d = \"TRUE\"\n"
@@ -191,7 +182,7 @@ TEST(GLWindow, MachinesAreResumedWithoutTheirServer) {
     if (machine.Log().find("Full Renderer: GLRenderer") == std::string::npos) {
         GTEST_SKIP() << "there is no OpenGL here";
     }
-    server.Kill();
+    server->Kill();
     kill(machine.Pid(), SIGHUP);
     ASSERT_EQ(machine.Wait(), 0);
     ASSERT_TRUE(machine.Start());

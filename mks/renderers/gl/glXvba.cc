@@ -71,15 +71,7 @@ constexpr XVBARenderer kRenderer = {.OnDecoded = OnDecoded};
 }  // namespace
 
 const GLVideoBackend glVideoXvBA = {
-    .host = {
-        .name = "XVBA",
-        .needsLongSlices = false,
-        .Start = XVBA_Init,
-        .Stop = [] {},
-        .createPicture = nullptr,
-        .CreateDecoder =
-            [](const VideoDecoderConfig& config) { return XVBA_CreateDecoder(config, kRenderer); },
-    },
+    .host = XVBA_MakeBackend<kRenderer>("XVBA"),
     .GetVideoCaps = XVBA_GetVideoCaps,
     .CreateProcessor = nullptr,
 };

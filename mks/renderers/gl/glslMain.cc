@@ -561,6 +561,8 @@ std::string MainText::CopyOutputs() {
     uint32_t cullDistance = 0;
     for (const GLSLSignatureEntry& output : stage_.signature.outputs) {
         const std::string reg = "O[" + Number(output.reg) + "]";
+        // Scalars may share a register, each with its component.
+        const std::string scalar = reg + "." + "xyzw"[std::countr_zero(output.mask)];
         if (IsPixel()) {
             if (output.semantic == VMGI_SEMANTIC_COLOR) {
                 const GLSLTargetClass target =
@@ -581,18 +583,18 @@ std::string MainText::CopyOutputs() {
                 text += "gl_Position = " + reg + ";\n";
                 break;
             case VMGI_SEMANTIC_POINT_SIZE:
-                text += "gl_PointSize = " + reg + ".x;\n";
+                text += "gl_PointSize = " + scalar + ";\n";
                 break;
             case VMGI_SEMANTIC_PRIMITIVE_ID:
-                text += IsGeometry() ? "gl_PrimitiveID = floatBitsToInt(" + reg + ".x);\n" : "";
+                text += IsGeometry() ? "gl_PrimitiveID = floatBitsToInt(" + scalar + ");\n" : "";
                 break;
             case VMGI_SEMANTIC_VIEWPORT_INDEX:
                 text += IsGeometry() && target_.viewportArray
-                            ? "gl_ViewportIndex = floatBitsToInt(" + reg + ".x);\n"
+                            ? "gl_ViewportIndex = floatBitsToInt(" + scalar + ");\n"
                             : "";
                 break;
             case VMGI_SEMANTIC_TARGET_INDEX:
-                text += IsGeometry() ? "gl_Layer = floatBitsToInt(" + reg + ".x);\n" : "";
+                text += IsGeometry() ? "gl_Layer = floatBitsToInt(" + scalar + ");\n" : "";
                 break;
             case VMGI_SEMANTIC_CLIP_DISTANCE:
                 for (uint32_t i = 0; i < 4 && clipDistance < 8; i++) {
@@ -605,7 +607,7 @@ std::string MainText::CopyOutputs() {
             default:
                 text += VaryingName(kToPixel, output) + " = " + reg + ";\n";
                 if (output.semantic == VMGI_SEMANTIC_CULL_DISTANCE && target_.cullDistance) {
-                    text += "gl_CullDistance[" + Number(cullDistance++) + "] = " + reg + ".x;\n";
+                    text += "gl_CullDistance[" + Number(cullDistance++) + "] = " + scalar + ";\n";
                 }
                 break;
         }

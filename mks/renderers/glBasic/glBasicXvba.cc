@@ -36,14 +36,6 @@ bool CopyPicture(const VideoCacheKey& key, const VideoPicture*, const VideoPictu
 }  // namespace
 
 const BasicVideoBackend glBasicVideoXvBA = {
-    .host = {
-        .name = "BXVBA",
-        .needsLongSlices = false,
-        .Start = XVBA_Init,
-        .Stop = [] {},
-        .createPicture = nullptr,
-        .CreateDecoder =
-            [](const VideoDecoderConfig& config) { return XVBA_CreateDecoder(config, kRenderer); },
-    },
+    .host = XVBA_MakeBackend<kRenderer>("BXVBA"),
     .CopyPicture = CopyPicture,
 };

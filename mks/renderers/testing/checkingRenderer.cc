@@ -545,7 +545,11 @@ const MKSRenderOpsTable checkingRenderOps = {
             SVGA3dBlt_CopyWithinImage(ViewOf(image), box);
         },
     .PaletteBlit = Generic::PaletteBlit,
-    .ZeroSurface = [](uint32_t sid) { Expect(sid); },
+    .ZeroSurface =
+        [](uint32_t sid) {
+            Expect(sid);
+            std::ranges::fill(renderer.surfaces[sid].memory, 0);
+        },
     .SurfaceStretchBlt = [](const MKSRenderImageId& src, const MKSRenderImageId& dst,
                             const MKSRenderBox& srcBox, const MKSRenderBox& dstBox,
                             uint32_t) { ExpectBoxes(src, dst, srcBox, dstBox); },

@@ -90,7 +90,6 @@ bool VideoRenderer_UseBackend(const VideoBackend& backend) {
     return true;
 }
 
-bool VideoRenderer_HasBackend() { return state.backend != nullptr; }
 VideoPicture* VideoRenderer_FindPicture(const VideoCacheKey& key) {
     return state.cache ? VideoCache_Lookup(state.cache, key) : nullptr;
 }

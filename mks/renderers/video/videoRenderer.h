@@ -36,7 +36,6 @@ void VideoRenderer_Start(const VideoRenderer& renderer);
 void VideoRenderer_Stop();
 // The first of these back-ends that starts serves from then on. False when the host has none.
 [[nodiscard]] bool VideoRenderer_UseBackend(const VideoBackend& backend);
-bool VideoRenderer_HasBackend();
 // The host's picture for an image, or null.
 VideoPicture* VideoRenderer_FindPicture(const VideoCacheKey& key);
 bool VideoRenderer_KeepsPictures();  // false for decoders with a way of their own

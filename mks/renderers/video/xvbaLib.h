@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "mks/renderers/video/videoDecoder.h"
+#include "mks/renderers/video/videoRenderer.h"
 
 inline constexpr int XVBA_SUCCESS = 0;
 
@@ -199,6 +199,22 @@ struct XVBARenderer {
 // The cache isn't used. See VAAPI_CreateDecoder.
 std::unique_ptr<VideoDecoder> XVBA_CreateDecoder(const VideoDecoderConfig& config,
                                                  const XVBARenderer& renderer);
+
+// The back-end of such a renderer:
+//
+//     const BasicVideoBackend basicVideo = {.host = XVBA_MakeBackend<kRenderer>("BXVBA"), ...};
+template <const XVBARenderer& kRenderer>
+constexpr VideoBackend XVBA_MakeBackend(const char* name) {
+    return {
+        .name = name,
+        .needsLongSlices = false,
+        .Start = XVBA_Init,
+        .Stop = [] {},
+        .createPicture = nullptr,
+        .CreateDecoder =
+            [](const VideoDecoderConfig& config) { return XVBA_CreateDecoder(config, kRenderer); },
+    };
+}
 
 // Copies a picture into a texture that GL has. False when the driver can't, or the sizes differ.
 [[nodiscard]] bool XVBA_CopyToTexture(const XVBAPicture& picture, void* glContext, uint32_t texture,

@@ -9,6 +9,7 @@
 #include <poll.h>
 #include <sched.h>
 #include <signal.h>
+#include <stdlib.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/socket.h>
@@ -16,6 +17,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -61,6 +63,22 @@ class Xvfb {
     Xvfb& operator=(const Xvfb&) = delete;
 
     const std::string& Name() const { return name_; }
+
+    // For programs that lose their server: names it in DISPLAY, after HideOthers. Null, with the
+    // reason, when the test can't have one.
+    static std::unique_ptr<Xvfb> StartAlone(const std::string& screen, std::string* obstacle) {
+        if (!HideOthers()) {
+            *obstacle = "only root can hide the servers of other tests";
+            return nullptr;
+        }
+        auto server = std::make_unique<Xvfb>(screen);
+        if (server->Name().empty()) {
+            *obstacle = "there is no Xvfb";
+            return nullptr;
+        }
+        setenv("DISPLAY", server->Name().c_str(), 1);
+        return server;
+    }
 
     // A program that loses its server may look for others. From here on it doesn't find those of
     // other tests, which may end at any moment: neither their files nor their names without a file,
