@@ -95,16 +95,19 @@ def process_directory(machine):
     raise FileNotFoundError(f"{machine} isn't running.")
 
 
-def connect(machine, tls=False):
-    """A socket to the process that runs the machine.
+def connect(machine, tls=False, patience=20):
+    """A socket to the process that runs the machine. `patience` is in seconds.
 
     The process is handed one end of a pair of sockets, through a socket file in its directory.
     """
     ours, theirs = socket.socketpair()
     with theirs, socket.socket(socket.AF_UNIX) as door:
-        door.settimeout(20)
+        door.settimeout(patience)
         door.connect(f"{process_directory(machine)}/qev-zorad-fd")
-        door.recv(4, socket.MSG_WAITALL)  # the process's id
+        try:
+            door.recv(4, socket.MSG_WAITALL)  # the process's id
+        except TimeoutError:
+            raise TimeoutError("perhaps it asks something on its terminal") from None
         socket.send_fds(door, [b"\0"], [theirs.fileno()])
         about_us = [getpass.getuser(), "local", "SSL" if tls else "", "", "", ""]
         door.sendall("".join(part + "\0" for part in about_us).encode())
@@ -184,7 +187,12 @@ def tell_questions(machine, tls):
     told = set()
     with contextlib.suppress(EOFError, OSError):  # the machine has ended
         messages = load_messages("Bootstrap")
-        client = Client(connect(machine, tls))
+        try:
+            connection = connect(machine, tls, patience=5)
+        except TimeoutError as error:
+            print(f"The machine doesn't answer: {error}", file=sys.stderr, flush=True)
+            connection = connect(machine, tls, patience=None)
+        client = Client(connection)
         for fields in read_fields(client, messages, "Bootstrap", client.finish, watch=True):
             for event in fields.messages:
                 is_question = event.type in (messages.Bootstrap.MESSAGE_QUESTION,

@@ -138,7 +138,7 @@ RawTerminal::~RawTerminal() {
     const ErrnoGuard keepErrno;
     ReplaceTerminal(this, nullptr);
     if (guardian_ > 0) {
-        Restore();
+        GiveBack();
         kill(guardian_, SIGKILL);
         while (waitpid(guardian_, nullptr, 0) < 0 && errno == EINTR) {
         }
@@ -159,6 +159,14 @@ void RawTerminal::MakeRawAgain() const {
     if (tcgetattr(fd_, &now) == 0 && HasModesOf(now, saved_)) {
         tcsetattr(fd_, TCSANOW, &raw_);
     }
+}
+
+void RawTerminal::GiveBack() const {
+    termios now;
+    if (tcgetattr(fd_, &now) == 0 && HasModesOf(now, raw_)) {
+        DropInput();
+    }
+    Restore();
 }
 
 void RawTerminal::DropInput() const {
@@ -187,7 +195,7 @@ void RawTerminal::Guard(int lifeline) const {
     char byte;
     while (read(lifeline, &byte, 1) < 0 && errno == EINTR) {
     }
-    Restore();
+    GiveBack();
     _exit(0);
 }
 
@@ -195,7 +203,7 @@ void RawTerminal::Guard(int lifeline) const {
 void SerialPanicHook() {
     for (const auto& place : terminals) {
         if (const RawTerminal* const terminal = place) {
-            terminal->Restore();
+            terminal->GiveBack();
         }
     }
 }

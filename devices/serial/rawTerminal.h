@@ -26,6 +26,9 @@ class RawTerminal {
     void Restore() const;
     // Undoes that, with the same care.
     void MakeRawAgain() const;
+    // Restores the settings for good: what was typed for the guest and not read yet would become a
+    // command to the user's shell. Safe in signal handlers.
+    void GiveBack() const;
     // Forgets what was typed and not read yet.
     void DropInput() const;
 

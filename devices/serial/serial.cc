@@ -309,7 +309,7 @@ uint32_t Access(void* data, uint16_t address, uint32_t, uint32_t, uint32_t direc
     return 1;
 }
 
-// ---- Checkpoints ------------------------------------------------------------------------------
+// ---- Checkpoints -------------------------------------------------------------------------------
 
 int32_t Checkpoint(CheckpointState* state, void* data) {
     auto* const port = static_cast<SerialPort*>(static_cast<Device*>(data));

@@ -353,8 +353,11 @@ TEST_F(Serial, TerminalIsRawWhileConnected) {
     EXPECT_EQ(Receive(4), "\x03\x1A\x13\r");
     Send("\n");
     EXPECT_EQ(ReadFrom(terminal.person, 1), "\n");
+    WriteTo(terminal.person, "a command that the guest didn't read\r");
     Disconnect();
     EXPECT_FALSE(terminal.IsRaw());
+    WriteTo(terminal.person, "ls\r");
+    EXPECT_EQ(ReadFrom(terminal.device, 100), "ls\n");
     ASSERT_TRUE(Connect("device", terminal.path));
     SerialPanicHook();
     EXPECT_FALSE(terminal.IsRaw());

@@ -192,6 +192,7 @@ bool VpLoadScript(std::string_view text, std::string* error) {
     for (VpThreadCtx* context : contexts) {
         BusyScope busy(context);
         context->variables = *perThreadTemplate;
+        context->wasOverloaded = false;
     }
     vpInstance.running = true;
     LogLoad(text.size(), claims, script);

@@ -343,14 +343,16 @@ constexpr uint32_t kFiringsPerSample = 11;
 constexpr uint64_t kWindowCycles = 2'000'000'000;
 constexpr uint64_t kMostOverheadPercent = 90;
 
-// Ends the script when probes have taken nearly all of the thread's time.
+// Ends the script when probes have taken nearly all of the thread's time, two windows in a row.
+// Once is no proof: a busy host can have interrupted a firing that was being measured.
 void VpOverheadCheck(VpThreadCtx* context, uint64_t now, uint64_t windowStart) {
     if (!context->windowStart.compare_exchange_strong(windowStart, now)) {
         return;
     }
     const uint64_t elapsed = now - windowStart;
     const uint64_t overhead = std::min(context->overhead.exchange(0), elapsed);
-    if (overhead * 100 > elapsed * kMostOverheadPercent &&
+    const bool isOverloaded = overhead * 100 > elapsed * kMostOverheadPercent;
+    if (context->wasOverloaded.exchange(isOverloaded) && isOverloaded &&
         (vprobeExecMask.fetch_and(~1U) & 1) != 0) {
         VpGetInstance()->globalData->flags.fetch_or(VP_GLOBAL_OVERHEAD_ABORT);
     }

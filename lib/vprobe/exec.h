@@ -51,6 +51,7 @@ struct VpThreadCtx {
     std::atomic<uint32_t> fireCount;
     std::atomic<uint64_t> windowStart;
     std::atomic<uint64_t> overhead;
+    std::atomic<bool> wasOverloaded;  // in the window before
 
     // The rest belongs to whoever has set `busy`.
     const VpInstance* instance;  // null between firings

@@ -221,6 +221,7 @@ TEST_F(Script, LoadsWhileThreadsFire) {
     for (int i = 0; i < 3; i++) {
         threads.emplace_back([&, context = engine_.AddContext()] {
             scriptTest::currentContext = context;
+            context->windowStart = UINT64_MAX;  // it does nothing else, which would end the script
             while (!done) {
                 VProbe_FireStatic(VProbeStatic::Disk_IOStart, 1);
             }
@@ -267,23 +268,33 @@ TEST_F(Script, LoadsWhileThreadsFire) {
     VpDrain_Destroy();
 }
 
-// Probes that take nearly all of a thread's time end the script.
+// Probes that take nearly all of a thread's time end the script, unless it was for a moment.
 TEST_F(Script, OverheadIsLimited) {
     constexpr uint64_t kWindow = 4'000'000'000;
     constexpr int kEnoughToMeasure = 11;
-    for (const uint64_t overhead : {kWindow / 2, kWindow}) {
+    const struct {
+        uint64_t overheads[2];  // of windows that follow each other
+        bool isTooMuch;
+    } kCases[] = {
+        {{kWindow / 2, kWindow / 2}, false},
+        {{kWindow, kWindow / 2}, false},
+        {{kWindow / 2, kWindow}, false},
+        {{kWindow, kWindow}, true},
+    };
+    for (const auto& [overheads, isTooMuch] : kCases) {
         scriptTest::TextFile output;
         VpDrain_SetFiles(output.Get(), output.Get());
         std::string error;
         ASSERT_TRUE(VpLoadScript("(vprobe Disk_IOStart)", &error));
         VpStartScript();
         VpThreadCtx* const context = scriptTest::currentContext;
-        context->windowStart = __rdtsc() - kWindow;
-        context->overhead = overhead;
-        for (int i = 0; i < kEnoughToMeasure; i++) {
-            VProbe_FireStatic(VProbeStatic::Disk_IOStart);
+        for (const uint64_t overhead : overheads) {
+            context->windowStart = __rdtsc() - kWindow;
+            context->overhead = overhead;
+            for (int i = 0; i < kEnoughToMeasure; i++) {
+                VProbe_FireStatic(VProbeStatic::Disk_IOStart);
+            }
         }
-        const bool isTooMuch = overhead == kWindow;
         EXPECT_EQ(vprobeExecMask, isTooMuch ? 0u : 1u);
         scriptTest::Engine::Drain();
         EXPECT_EQ(output.Text(), isTooMuch ? "VProbe: aborting due to high cpu-overhead.\n" : "");

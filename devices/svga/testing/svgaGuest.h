@@ -163,7 +163,8 @@ class Guest : public pciGuest::Guest {
     }
     static SVGACBHeader WaitForBuffer(uint32_t slot = 0) {
         SVGACBHeader header = {};
-        for (int i = 0; i < 100'000 && header.status == 0; i++) {
+        constexpr int kPatience = 1'000'000;  // minutes, for long draws on a busy host
+        for (int i = 0; i < kPatience && header.status == 0; i++) {
             std::this_thread::sleep_for(std::chrono::microseconds(100));
             header = Peek<SVGACBHeader>(kHeader + slot * kHeaderStep);
         }

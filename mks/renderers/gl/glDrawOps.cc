@@ -359,9 +359,9 @@ void GLDraw_Clear(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
     }
     PrepareClear(kGLWriteAll);
     const uint32_t depthFlags = LimitToView(flags, ToView(state.depthStencilView));
-    constexpr MKSRenderRect whole = {0, 0, INT32_MAX, INT32_MAX};
+    constexpr MKSRenderRect kWhole = {0, 0, INT32_MAX, INT32_MAX};
     GLState_Set(GLSwitch::ScissorTest, true);
-    for (const MKSRenderRect& rect : rects.empty() ? std::span(&whole, 1) : rects) {
+    for (const MKSRenderRect& rect : rects.empty() ? std::span(&kWhole, 1) : rects) {
         const auto at = [](uint32_t value) {
             return static_cast<GLint>(std::min<uint32_t>(value, INT32_MAX));
         };

@@ -116,6 +116,7 @@ void StartConnected(Device* device, bool suppressMessages) {
         result = device->ops->connect(device, true);
     }
     registration->connected = result == DEVICE_CONNECT_DONE;
+    registration->failedToConnect = result != DEVICE_CONNECT_DONE;
     QEVVmdb_SetDevPresent(device->name, result);
     Devices_NoteChanged();
     if (result == DEVICE_CONNECT_DONE) {
@@ -164,7 +165,7 @@ int32_t CheckpointDevices(CheckpointState* state, void*) {
         if (device->ops->connect == nullptr) {
             continue;
         }
-        bool connected = device->registration->connected;
+        bool connected = device->registration->connected || device->registration->failedToConnect;
         const std::string key = device->name + ".connected";
         const bool found = Checkpoint_Bool(state, key, &connected);
         if (mode == CHECKPOINT_MODE_SAVING) {
@@ -358,6 +359,7 @@ void DeviceSetConnected(Device* device, bool on) {
     PublishConnection(device, on);
     Devices_NoteChanged();
     device->registration->connected = on;
+    device->registration->failedToConnect = false;
 }
 
 void Device_NotifyClientChange(Device* device, const std::optional<std::string>& client) {

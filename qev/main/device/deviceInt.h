@@ -17,6 +17,9 @@ enum class DeviceRemoval : int32_t {
 
 struct DeviceRegistration {
     std::atomic<bool> connected = false;
+    // It should have been connected when the guest started, but couldn't be. Checkpoints hold it as
+    // connected, so that the next start tries again.
+    std::atomic<bool> failedToConnect = false;
     bool connectedMirror = false;  // as the clients' device editor last noted it
     bool checkpointRegistered = false;
     std::atomic<DeviceRemoval> removalState = DeviceRemoval::Present;

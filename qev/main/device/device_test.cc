@@ -197,6 +197,23 @@ TEST_F(Devices, StartConnectedUnlessToldOtherwise) {
     EXPECT_FALSE(Device_IsConnected(Device_Lookup("b")));
 }
 
+// A terminal that was closed while the machine started is no reason to have none after a resume.
+TEST_F(Devices, TryAgainAfterAResume) {
+    Device* device = Add("serial0", &kConnectable);
+    connectResult = DEVICE_CONNECT_NOT_CONNECTABLE;
+    Devices_PostPowerOn();
+    EXPECT_FALSE(Device_IsConnected(device));
+    TestCheckpoint checkpoint;
+    EXPECT_EQ(checkpoint.Save("devices"), CHECKPOINT_DONE);
+    EXPECT_TRUE(checkpoint.Get<bool>("serial0.connected"));
+
+    connectResult = DEVICE_CONNECT_DONE;
+    EXPECT_EQ(Device_Connect(device, false), DEVICE_CONNECT_DONE);
+    checkpoint.Clear();
+    EXPECT_EQ(checkpoint.Save("devices"), CHECKPOINT_DONE);
+    EXPECT_FALSE(checkpoint.Get<bool>("serial0.connected"));
+}
+
 // The guest reads names in pieces of 4 bytes and connects by number.
 TEST_F(Devices, LetTheGuestConnectThem) {
     EXPECT_FALSE(Backdoor(11, 0));
