@@ -62,8 +62,8 @@ const SurfaceDesc kSurfaces[] = {
     {.format = SVGA3D_A8R8G8B8, .extent = {6, 5, 4}, .flags = kTexture | SVGA3D_SURFACE_VOLUME},
     {.format = SVGA3D_BUFFER, .extent = {300, 1, 1}, .flags = SVGA3D_SURFACE_BIND_VERTEX_BUFFER},
     {.format = SVGA3D_BUFFER, .extent = {256, 1, 1}, .flags = SVGA3D_SURFACE_BIND_INDEX_BUFFER},
-    {.format = SVGA3D_BUFFER, .extent = {4096, 1, 1}, .flags = SVGA3D_SURFACE_TRANSFER_FROM_BUFFER},
-    {.format = SVGA3D_BUFFER, .extent = {4096, 1, 1}, .flags = SVGA3D_SURFACE_TRANSFER_TO_BUFFER},
+    {.format = SVGA3D_BUFFER, .extent = {8192, 1, 1}, .flags = SVGA3D_SURFACE_TRANSFER_FROM_BUFFER},
+    {.format = SVGA3D_BUFFER, .extent = {8192, 1, 1}, .flags = SVGA3D_SURFACE_TRANSFER_TO_BUFFER},
 };
 constexpr uint32_t kFromBuffer = 11;
 constexpr uint32_t kToBuffer = 12;
@@ -99,7 +99,7 @@ struct Image {
 class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
   protected:
     void SetUp() override { StartMachine(); }
-    void StartMachine() {
+    virtual void StartMachine() {
         PowerOn3D("memsize = 64\n");
         StartDriver();
         {
@@ -184,7 +184,7 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
         return words;
     }
 
-    void Run(uint32_t id, const Words& words) {
+    virtual void Run(uint32_t id, const Words& words) {
         Put(id, words);
         EXPECT_EQ(Flush(), SVGA_CB_COMPLETED) << id << ": " << testing::PrintToString(words);
     }
@@ -276,10 +276,13 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
         } else {
             SVGA3dBlt_ConvertImage(source, to.ViewOf(truth_[to.sid].data()), copy);
         }
-        if (from.Desc().format == SVGA3D_BUFFER && from.sid != to.sid && OneIn(2)) {
+        if (from.Desc().format == SVGA3D_BUFFER && from.sid != to.sid && svgaUser.gbObjects &&
+            OneIn(2)) {
             return Run(BUFFER_COPY, {to.sid, from.sid, copy.x, copy.srcX, copy.width});
         }
-        const auto isSimple = [](uint32_t sid) { return sid < 2 || sid == 6; };
+        const auto isSimple = [](uint32_t sid) {
+            return svgaUser.gbObjects && (sid < 2 || sid == 6);
+        };
         if (isSimple(from.sid) && isSimple(to.sid) && from.sid != to.sid && OneIn(2)) {
             Run(COPY_SIMPLE, Append({from.sid, to.sid}, copy));
             return ExpectGuestHas(to);
@@ -322,7 +325,7 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
 
     // ---- What the adapter does ----
 
-    void Disturb() {
+    virtual void Disturb() {
         const MKSGLLockScope glLock;
         const SVGAUserLockScope lock;
         switch (Below(5)) {
@@ -342,7 +345,7 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
         }
     }
 
-    void TakeStep() {
+    virtual void TakeStep() {
         const Image image = AnyImage();
         switch (Below(14)) {
             case 0:
@@ -387,7 +390,6 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
         }
     }
 
-  private:
     std::vector<Mob> mobs_;    // by surface
     std::vector<Mob> spares_;  // others of the same size
     std::vector<Bytes> truth_;
@@ -447,5 +449,124 @@ TEST_F(SVGAContentsInGL, HaveAllBytes) {
         expect(Bytes(surface.mob.size));
     }
 }
+
+// ---- Surfaces that the adapter keeps ------------------------------------------------------------
+
+// Of guests without guest-backed objects: contents come and go through the frame buffer.
+class SVGAKeptContents : public SVGAContentsInGL {
+  protected:
+    static constexpr uint32_t kSurfaceDma = 1044;
+    static constexpr uint32_t kToSurface = 1;
+    static constexpr uint32_t kFromSurface = 2;
+    static constexpr uint32_t kDiscard = 1;
+    static constexpr uint32_t kMemory = 0x200000;  // in the frame buffer
+
+    void StartMachine() override {
+        PowerOn3D("memsize = 64\nvirtualHW.version = 9\n");
+        StartDriver();
+        surfaces = {
+            {.format = SVGA3D_A8R8G8B8, .extent = {17, 9, 1}, .numMipLevels = 3},
+            {.format = SVGA3D_A8R8G8B8, .extent = {17, 9, 1}},
+            {.format = SVGA3D_A8R8G8B8,
+             .extent = {8, 8, 1},
+             .numMipLevels = 2,
+             .arraySize = 6,
+             .flags = SVGA3D_SURFACE_CUBEMAP},
+            {.format = SVGA3D_DXT1, .extent = {20, 12, 1}, .numMipLevels = 3},
+            {.format = SVGA3D_YUY2, .extent = {9, 7, 1}},
+            {.format = SVGA3D_BUFFER, .extent = {300, 1, 1}},
+            {.format = SVGA3D_BUFFER, .extent = {200, 1, 1}},
+        };
+        for (uint32_t sid = 0; sid < surfaces.size(); sid++) {
+            const SurfaceDesc& desc = surfaces[sid];
+            Words words = {sid, static_cast<uint32_t>(desc.flags), desc.format};
+            for (uint32_t face = 0; face < 6; face++) {
+                words.push_back(face < desc.arraySize ? desc.numMipLevels : 0);
+            }
+            for (uint32_t i = 0; i < desc.arraySize * desc.numMipLevels; i++) {
+                const Svga3dExtent extent =
+                    SVGA3dExtent_MipLevel(desc.extent, i % desc.numMipLevels);
+                words.insert(words.end(), {extent.width, extent.height, extent.depth});
+            }
+            RunOld(1040, words);
+            truth_.push_back(Bytes(SVGA3dSurface_GetBackingSize(
+                desc.format, desc.flags, desc.extent, desc.numMipLevels, desc.arraySize, 1, 0)));
+        }
+    }
+
+    void RunOld(uint32_t id, Words words) {
+        words.insert(words.begin(), {id, static_cast<uint32_t>(words.size() * sizeof(uint32_t))});
+        RunFromFifo(words);
+    }
+
+    // The box in the frame buffer, in rows as short as can be.
+    Svga3dImageView InMemory(const Image& image, const Svga3dRegion& box) {
+        Svga3dImageView view = {.format = image.Desc().format,
+                                .extent = {box.width, box.height, box.depth}};
+        view.rowPitch = SVGA3dFormat_GetRowPitch(image.Info(), view.extent);
+        SVGA3dSurface_ComputeSlicePitch(&view);
+        view.data = svgaUser.frameBuffer + kMemory;
+        return view;
+    }
+    void Move(const Image& image, const Svga3dRegion& box, uint32_t direction, uint32_t flags) {
+        RunOld(kSurfaceDma, {kSVGAGMRFrameBuffer, kMemory, InMemory(image, box).rowPitch, image.sid,
+                             image.face, image.mipLevel, direction, box.x, box.y, box.z, box.width,
+                             box.height, box.depth, 0, 0, 0, 12, UINT32_MAX, flags});
+    }
+
+    void Fill(const Image& image) {
+        const Svga3dExtent extent = image.Extent();
+        const Svga3dRegion all = {0, 0, 0, extent.width, extent.height, extent.depth};
+        const Svga3dRegion box = OneIn(3) ? all : AnyBox(image);
+        const Svga3dImageView memory = InMemory(image, box);
+        const Bytes pixels = RandomBytes(memory.slicePitch);
+        memcpy(memory.data, pixels.data(), pixels.size());
+        SVGA3dBlt_ConvertImage(memory, image.ViewOf(truth_[image.sid].data()),
+                               {box.x, box.y, box.z, box.width, box.height, box.depth, 0, 0, 0});
+        Move(image, box, kToSurface, box == all && OneIn(2) ? kDiscard : 0);
+    }
+
+    void Expect(const Image& image) {
+        const Svga3dRegion box = AnyBox(image);
+        const Svga3dImageView memory = InMemory(image, box);
+        Bytes expected(memory.slicePitch);
+        memset(memory.data, 0, memory.slicePitch);
+        Svga3dImageView view = memory;
+        view.data = expected.data();
+        SVGA3dBlt_ConvertImage(image.ViewOf(truth_[image.sid].data()), view,
+                               {0, 0, 0, box.width, box.height, box.depth, box.x, box.y, box.z});
+        Move(image, box, kFromSurface, 0);
+        EXPECT_TRUE(SDraw_CompareRaw(view, memory, SDrawReport::Log))
+            << "image " << image.face << ", " << image.mipLevel << " of surface " << image.sid;
+    }
+
+    void TakeStep() override {
+        const Image image = AnyImage();
+        switch (Below(8)) {
+            case 0:
+            case 1:
+            case 2:
+                return Fill(image);
+            case 3:
+            case 4:
+                return Copy(image, AnyImage());
+            case 5:
+            case 6:
+                return Expect(image);
+            default:
+                return OneIn(2) ? Disturb() : void();
+        }
+    }
+    void Run(uint32_t id, const Words& words) override { RunOld(id, words); }
+    void Disturb() override {
+        const MKSGLLockScope glLock;
+        const SVGAUserLockScope lock;
+        OneIn(3)   ? SVGA3d_BeforeRendererChange()
+        : OneIn(2) ? SVGA3d_FlushSurfaces()
+                   : SVGA3d_CheckpointPhase(CHECKPOINT_MODE_STUNNING);
+    }
+};
+
+TEST_F(SVGAKeptContents, AreKept) { UseSurfaces(600); }
 
 }  // namespace

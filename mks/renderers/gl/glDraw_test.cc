@@ -619,7 +619,8 @@ TEST_P(GLDrawTest, PixelsKnowTheirViewport) {
     EXPECT_EQ(Pixel(12, 5), 0xFFFFFFFFu);
 }
 
-// Compilers that know a place in a texture to be no number made reads of anywhere from it.
+// Compilers that know a place in a texture to be no number, or one that nothing has set, made reads
+// of anywhere from it.
 TEST_P(GLDrawTest, TexturesHaveNoPlaceForNoNumbers) {
     if (!vmGL_ARB_texture_gather.present) {
         GTEST_SKIP() << "this GL doesn't gather texels";
@@ -630,7 +631,8 @@ TEST_P(GLDrawTest, TexturesHaveNoPlaceForNoNumbers) {
                                                          .usageClass = MKS_SURFACE_GUEST});
     state_.stages[1].shaderResourceViewIds[0] =
         Ops().DXDefineShaderResourceView(texture, SVGA3D_R8G8B8A8_UNORM, 3, {0, 0, 3, 1});
-    for (const uint32_t place : {0x7FC00000u, 0x7F800000u, 0xFF800000u}) {
+    constexpr uint32_t kUnset = 0;
+    for (const uint32_t place : {0x7FC00000u, 0x7F800000u, 0xFF800000u, kUnset}) {
         for (const uint32_t address : {1u, 2u, 3u, 4u}) {
             state_.stages[1].samplerIds[0] =
                 Ops().DXDefineSamplerState({.filter = 0x15,
@@ -639,9 +641,13 @@ TEST_P(GLDrawTest, TexturesHaveNoPlaceForNoNumbers) {
                                             .addressW = static_cast<uint8_t>(address),
                                             .maxLOD = 9});
             const auto read = [&](SM4Opcode opcode, uint32_t temp, uint32_t sampler) {
-                return SM4Instr(opcode,
-                                {SM4Dst(SM4_OPERAND_TEMP), temp, 0x4002, place, place, place, place,
-                                 SM4Src(SM4_OPERAND_RESOURCE), 0, sampler, 0});
+                return place == kUnset
+                           ? SM4Instr(opcode,
+                                      {SM4Dst(SM4_OPERAND_TEMP), temp, SM4Src(SM4_OPERAND_TEMP), 2,
+                                       SM4Src(SM4_OPERAND_RESOURCE), 0, sampler, 0})
+                           : SM4Instr(opcode,
+                                      {SM4Dst(SM4_OPERAND_TEMP), temp, 0x4002, place, place, place,
+                                       place, SM4Src(SM4_OPERAND_RESOURCE), 0, sampler, 0});
             };
             state_.stages[1].shaderId = DefineShader(
                 1,
@@ -650,7 +656,7 @@ TEST_P(GLDrawTest, TexturesHaveNoPlaceForNoNumbers) {
                     {SM4Instr(SM4_OP_DCL_SAMPLER, {SM4Plain(SM4_OPERAND_SAMPLER), 0}),
                      SM4Instr(SM4_OP_DCL_RESOURCE, {SM4Plain(SM4_OPERAND_RESOURCE), 0, 0x5555}, 3),
                      SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
-                     SM4Instr(SM4_OP_DCL_TEMPS, {2}),
+                     SM4Instr(SM4_OP_DCL_TEMPS, {3}),
                      read(SM4_OP_GATHER4, 0, SM4Component(SM4_OPERAND_SAMPLER, 0)),
                      read(SM4_OP_SAMPLE, 1, SM4Plain(SM4_OPERAND_SAMPLER)),
                      SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP),

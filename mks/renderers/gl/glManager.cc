@@ -256,7 +256,7 @@ void FillGLSLTarget() {
     target.maxVertexAttribs = glManager.maxVertexAttribs;
     target.lineStippleVertices = glManager.lineStippleVertices;
     target.stopsLoops = glManager.drawsWithProcessor && vmGL_ARB_buffer_storage.present;
-    target.hidesCoordinates =  // with conversions of bits
+    target.buggyUndefined =  // with conversions of bits
         glManager.drawsWithProcessor && (target.version400 || target.shaderBitEncoding);
 }
 

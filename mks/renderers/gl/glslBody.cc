@@ -118,9 +118,11 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
         case VMGI_OP_I2F:
             return {"I2F", "#define I2F(v) vec4(floatBitsToInt(v))"};
         case VMGI_OP_F2I:
-            return {"F2I", "#define F2I(v) intBitsToFloat(ivec4(v))"};
+            return {"F2I", target.buggyUndefined ? "#define F2I(v) intBitsToFloat(ivec4(hide(v)))"
+                                                 : "#define F2I(v) intBitsToFloat(ivec4(v))"};
         case VMGI_OP_F2U:
-            return {"F2U", "#define F2U(v) uintBitsToFloat(uvec4(v))"};
+            return {"F2U", target.buggyUndefined ? "#define F2U(v) uintBitsToFloat(uvec4(hide(v)))"
+                                                 : "#define F2U(v) uintBitsToFloat(uvec4(v))"};
         case VMGI_OP_U2F:
             return {"U2F", "#define U2F(v) vec4(floatBitsToUint(v))"};
         case VMGI_OP_NOT:
@@ -424,7 +426,8 @@ class Translation {
     std::map<uint32_t, Function> functions_;  // by number
     uint32_t function_ = kMainFunction;       // that is being translated
     std::string declarations_;
-    std::string body_ = "void shader_fn(ivec2 aL) {\n";
+    std::string body_;
+    std::string clearsArrays_;
     bool isMainOpen_ = true;
     std::vector<Literal> literals_;
     std::vector<Block> flow_;
@@ -486,6 +489,8 @@ void Translation::Declare(const VMGIDeclaration& declaration) {
         case VMGI_FILE_INDEXABLE_TEMP:
             declarations_ +=
                 "vec4 RA" + Number(declaration.dimension) + "[" + Number(count) + "];\n";
+            clearsArrays_ += "for (int i = 0; i < " + Number(count) + "; i++) RA" +
+                             Number(declaration.dimension) + "[i] = vec4(0.0);\n";
             break;
         case VMGI_FILE_CONSTANT_BUFFER:
             if (declaration.dimension >= GLSL_CONSTANT_BUFFERS) {
@@ -753,8 +758,8 @@ std::string Translation::Sample(const VMGIInstruction& instruction, const Textur
     stage_.textureOps[dimension] |= op.op;
 
     // Places of texels are whole numbers.
-    const bool hides = target_.hidesCoordinates && op.op != GLSL_LOAD;
-    stage_.hidesCoordinates |= hides;
+    const bool hides = target_.buggyUndefined && op.op != GLSL_LOAD;
+    stage_.hidesValues |= hides;
     std::string call = std::string(op.name) + "_" + GLSLDimensionName(dimension) + "(";
     for (uint32_t i = 0; i < instruction.srcCount; i++) {
         const VMGIRegFile file = instruction.src[i].file;
@@ -975,6 +980,7 @@ void Translation::Help(VMGIOpcode opcode, const char* text) {
         return;
     }
     helped_.set(opcode);
+    stage_.hidesValues |= strstr(text, "hide(") != nullptr;
     if (strstr(text, "multiplyHigh") && !hasMultiplyHigh_) {
         hasMultiplyHigh_ = true;
         declarations_ += kMultiplyHigh;
@@ -1105,7 +1111,14 @@ void Translation::Run(VMGIReader* reader) {
         return;
     }
     stage_.declarations = std::move(declarations_);
-    stage_.body = std::move(body_);
+    stage_.body = "void shader_fn(ivec2 aL) {\n";
+    if (target_.buggyUndefined) {
+        stage_.body += clearsArrays_;
+        for (uint32_t i = 0; i < temps_; i++) {
+            stage_.body += "R[" + Number(i) + "] = vec4(0.0);\n";
+        }
+    }
+    stage_.body += body_;
 }
 
 // Compilers put a function wherever it is called: a few that call each other twice would fill the

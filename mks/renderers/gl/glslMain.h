@@ -57,8 +57,9 @@ struct GLSLTarget {
     uint32_t maxVertexAttribs = 16;
     uint32_t lineStippleVertices = 0;  // of a polyline that one geometry shader can stipple
     bool stopsLoops = false;           // of pixel stages: see glDrawParts.h
-    // The driver's compiler makes wild reads of places in textures that it finds to be no numbers.
-    bool hidesCoordinates = false;
+    // The driver's compiler makes wild reads of textures where it finds a place to be no number, or
+    // a register that nothing has set.
+    bool buggyUndefined = false;
 };
 
 // ---- A translated stage -----------------------------------------------------------------------
@@ -168,7 +169,7 @@ struct GLShaderVMGIStage {
     uint32_t clipDistanceMask = 0;  // of the distances that it writes
     bool hasLoops = false;
     uint32_t numSamples = 0;  // instructions that read textures
-    bool hidesCoordinates = false;
+    bool hidesValues = false;
     bool usesPrimitiveId = false;
     bool writesDepth = false;
     bool writesCoverage = false;

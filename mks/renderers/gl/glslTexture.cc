@@ -175,9 +175,9 @@ vec4 SAMPLE_POS(uint count, bool isStandard, int number) {
 }
 )";
 
-// ---- Coordinates ------------------------------------------------------------------------------
+// ---- Values that compilers mustn't know --------------------------------------------------------
 
-// Nothing sets the uniform, which compilers don't know.
+// Nothing sets the uniform.
 constexpr char kHide[] = R"(
 uniform uint zero;
 vec4 hide(vec4 v) { return uintBitsToFloat(floatBitsToUint(v) ^ zero); }
@@ -360,7 +360,7 @@ std::string GLShaderVMGI_BuildTextureText(const GLSLTarget& target, const GLShad
         }
     }
     text += stage.usesSamplePositions ? kSamplePositions : "";
-    text += stage.hidesCoordinates ? kHide : "";
+    text += stage.hidesValues ? kHide : "";
     for (uint32_t i = 0; i < stage.samplerMap.samplers.size(); i++) {
         text += GetSamplerText(target, stage, i, i < resourceCodes.size() ? resourceCodes[i] : 0,
                                decodesGamma);
