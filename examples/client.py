@@ -311,18 +311,27 @@ def move(machine, target):
         return subprocess.Popen(["ssh", host, shlex.join(command)] if host else command,
                                 stdin=subprocess.PIPE, text=True)
 
-    if not ask_source("Migrate.PrepareSource", "spec=@-"):
-        sys.exit(1)
-    with ask_destination("Bootstrap.Migrate", "spec=@-") as receiver:
-        receiver.stdin.write(spec)
-        receiver.stdin.close()
-        if not await_listener(destination, receiver):
-            ask_source("Migrate.Cancel")
+    # Whoever is interrupted takes back what was asked: each side would go on waiting for this move.
+    try:
+        if not ask_source("Migrate.PrepareSource", "spec=@-"):
             sys.exit(1)
-        if not ask_source("Migrate.MigrateSource", f"mid={migration}"):
-            ask_destination("Migrate.Cancel").communicate()
-            sys.exit(1)
-        sys.exit(receiver.wait())
+        with ask_destination("Bootstrap.Migrate", "spec=@-") as receiver:
+            try:
+                receiver.stdin.write(spec)
+                receiver.stdin.close()
+                if not await_listener(destination, receiver):
+                    ask_source("Migrate.Cancel")
+                    sys.exit(1)
+                if not ask_source("Migrate.MigrateSource", f"mid={migration}"):
+                    ask_destination("Migrate.Cancel").communicate()
+                    sys.exit(1)
+                sys.exit(receiver.wait())
+            except KeyboardInterrupt:
+                ask_destination("Migrate.Cancel").communicate()
+                raise
+    except KeyboardInterrupt:
+        ask_source("Migrate.Cancel")
+        sys.exit(130)
 
 
 def pack_login(login):
