@@ -13,6 +13,7 @@
 #include "devices/svga/testing/svga3dGuest.h"
 #include "lib/svga/sDraw.h"
 #include "lib/svga/svga3dBlt.h"
+#include "mks/renderers/gl/glFormat.h"
 #include "mks/renderers/gl/testing/glTest.h"
 
 namespace {
@@ -140,7 +141,9 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
                                       .extent = desc.extent,
                                       .arraySize = 1};
             entry.SetFlags(desc.flags);
-            if (!IsRounded(desc.format) && SVGASurface_IsActiveDesc(0, entry)) {
+            // OpenGL has no room for half pairs of pixels at the end of smaller levels.
+            const bool hasHalfPairs = GLFormat_HasPairs(desc.format) && desc.numMipLevels > 1;
+            if (!IsRounded(desc.format) && !hasHalfPairs && SVGASurface_IsActiveDesc(0, entry)) {
                 surfaces.push_back(desc);
             }
         }
