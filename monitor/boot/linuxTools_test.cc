@@ -213,7 +213,7 @@ head -c 200000 /dev/urandom >/tmp/manifest
     guest.Run(writer);
     EXPECT_THAT(guest.Ask("GuestQuiesce.Begin quiesceFS=true"), Optional(std::string()));
     EXPECT_EQ(guest.Run("cat /data/state"), "rest\n");
-    EXPECT_THAT(guest.Ask("GuestQuiesce.Begin 2>&1 || true"), Optional(HasSubstr("rror")));
+    EXPECT_THAT(guest.Ask("GuestQuiesce.Begin 2>&1 || true"), Optional(HasSubstr("Invalid")));
     EXPECT_THAT(guest.Ask("GuestQuiesce.End"), Optional(std::string()));
     EXPECT_THAT(guest.Ask("NamespaceMgr.DestroyNamespace 2>&1 || true"),
                 Optional(HasSubstr("not implemented")));
