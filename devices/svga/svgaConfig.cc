@@ -4,8 +4,8 @@
 #include <mutex>
 #include <optional>
 
+#include "devices/svga/screen/svgaScreen.h"
 #include "devices/svga/svga.h"
-#include "devices/svga/svgaScreen.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"

@@ -6,8 +6,8 @@
 // QEV_TEST_SEED which.
 #include <random>
 
-#include "devices/svga/svgaOTable.h"
-#include "devices/svga/svgaScreen.h"
+#include "devices/svga/memory/svgaOTable.h"
+#include "devices/svga/screen/svgaScreen.h"
 #include "devices/svga/testing/svgaGuest.h"
 #include "lib/svga/svga3dFormat.h"
 #include "lib/svga/svga3dSurface.h"

@@ -4,16 +4,16 @@
 #include <memory>
 #include <utility>
 
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/cmd/svgaFifo.h"
+#include "devices/svga/memory/svgaGart.h"
+#include "devices/svga/objects/svga3d.h"
+#include "devices/svga/screen/svgaCursor.h"
+#include "devices/svga/screen/svgaScreen.h"
 #include "devices/svga/svga.h"
-#include "devices/svga/svga3d.h"
 #include "devices/svga/svgaCheckpoint.h"
 #include "devices/svga/svgaConfig.h"
-#include "devices/svga/svgaCursor.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaFifo.h"
-#include "devices/svga/svgaGart.h"
 #include "devices/svga/svgaInt.h"
-#include "devices/svga/svgaScreen.h"
 #include "devices/vga/vga.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"

@@ -2,11 +2,11 @@
 // up to the pixels of the screens.
 #include "devices/svga/svga.h"
 
+#include "devices/svga/memory/svgaGMR.h"
+#include "devices/svga/screen/svgaCursor.h"
+#include "devices/svga/screen/svgaScreen.h"
+#include "devices/svga/screen/svgaScreenCheck.h"
 #include "devices/svga/svgaConfig.h"
-#include "devices/svga/svgaCursor.h"
-#include "devices/svga/svgaGMR.h"
-#include "devices/svga/svgaScreen.h"
-#include "devices/svga/svgaScreenCheck.h"
 #include "devices/svga/testing/svgaGuest.h"
 #include "devices/vga/vgaShared.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"

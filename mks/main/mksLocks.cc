@@ -4,7 +4,7 @@
 // and one that releases it and takes it again at once can't overtake those who wait.
 #include "mks/main/mksLocks.h"
 
-#include "mks/renderers/gl/glHost.h"
+#include "mks/renderers/gl/host/glHost.h"
 #include "mks/x11/mksX.h"
 #include "qev/calls/graphics.h"
 

@@ -157,8 +157,8 @@ TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
     }
     const std::string cases = QEV_SOURCE_DIR "/mks/";
     std::vector<Recording> recordings;  // one machine at a time
-    recordings.push_back(
-        DXRecorder().Record(DXScene_Read(cases + "hostops/shim/shimScene_test.cases/scene-dx10")));
+    recordings.push_back(DXRecorder().Record(
+        DXScene_Read(cases + "renderers/shim/shimScene_test.cases/scene-dx10")));
     recordings.push_back(LegacyRecorder().Record(
         ShaderCases_Read(cases + "renderers/gl/glLegacy_test.cases/scene-fixed.txt").at(0)));
 
@@ -197,7 +197,7 @@ TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
         GTEST_SKIP() << "there is no OpenGL here";
     }
     const Recording recording = DXRecorder().Record(
-        DXScene_Read(QEV_SOURCE_DIR "/mks/hostops/shim/shimScene_test.cases/scene-dx10"));
+        DXScene_Read(QEV_SOURCE_DIR "/mks/renderers/shim/shimScene_test.cases/scene-dx10"));
     if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null")) {
         GTEST_SKIP() << "needs python3-xlib";
     }

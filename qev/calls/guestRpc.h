@@ -3,7 +3,7 @@
 // A program in the guest sends a command line, which the owner of the command answers at once. In
 // the other direction the machine queues messages for a program, by the name under which it has
 // registered ("toolbox": the service, "toolbox-dnd": the process of the user who is logged in); the
-// program fetches them one at a time and answers each. qev/tools/guestRpc.h has the rest.
+// program fetches them one at a time and answers each. qev/tools/rpc/guestRpc.h has the rest.
 #pragma once
 
 #include <cstdint>

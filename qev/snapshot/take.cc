@@ -34,7 +34,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/vm.h"
 #include "qev/snapshot/consolidate.h"
-#include "qev/tools/toolsAllocMap.h"
+#include "qev/tools/backup/toolsAllocMap.h"
 
 namespace {
 

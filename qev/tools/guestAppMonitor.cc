@@ -15,7 +15,7 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
-#include "qev/tools/guestRpc.h"
+#include "qev/tools/rpc/guestRpc.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "zorad/modules/GuestAppMonitor.h"
 

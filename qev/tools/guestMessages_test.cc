@@ -5,7 +5,7 @@
 #include <span>
 
 #include "qev/tools/guestFileInfo.h"
-#include "qev/tools/xdrBuf.h"
+#include "qev/tools/rpc/xdrBuf.h"
 
 namespace {
 

@@ -26,8 +26,8 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
+#include "qev/tools/backup/throttledJob.h"
 #include "qev/tools/guestInfo.h"
-#include "qev/tools/throttledJob.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "lib/hgFileCopy/hgFileCopy.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/tools/guestRpc.h"
+#include "qev/tools/rpc/guestRpc.h"
 #include "qev/tools/tools.h"
 
 // The applications that serve something behind them.

@@ -4,8 +4,8 @@
 #include "lib/log/guestLog.h"
 #include "lib/unicode/unicode.h"
 #include "qev/calls/tools.h"
+#include "qev/tools/rpc/xdrBuf.h"
 #include "qev/tools/tools.h"
-#include "qev/tools/xdrBuf.h"
 #include "qev/vmdb/guestIntegration.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "vmmon/soft/events.h"
-#include "vmmon/soft/instructions.h"
+#include "vmmon/soft/instructions/instructions.h"
 
 namespace soft {
 namespace {

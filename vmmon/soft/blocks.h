@@ -11,7 +11,7 @@
 #include <memory>
 
 #include "vmmon/engine.h"
-#include "vmmon/soft/compiler.h"
+#include "vmmon/soft/compiler/compiler.h"
 #include "vmmon/soft/cpu.h"
 
 namespace soft {

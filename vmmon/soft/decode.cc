@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "lib/panic/panic.h"
-#include "vmmon/soft/instructions.h"
+#include "vmmon/soft/instructions/instructions.h"
 
 namespace soft {
 namespace {

@@ -10,9 +10,9 @@
 #include <utility>
 #include <vector>
 
+#include "vmmon/soft/instructions/msrs.h"
 #include "vmmon/soft/machine.h"
 #include "vmmon/soft/model.h"
-#include "vmmon/soft/msrs.h"
 #include "vmmon/soft/rules.h"
 #include "vmmon/soft/vcpu.h"
 

@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include "lib/log/log.h"
+#include "vmmon/soft/instructions/segments.h"
 #include "vmmon/soft/memory.h"
-#include "vmmon/soft/segments.h"
 
 namespace soft {
 namespace {

@@ -11,8 +11,8 @@
 #include <random>
 #include <thread>
 
-#include "vmmon/soft/instructions.h"
-#include "vmmon/soft/msrs.h"
+#include "vmmon/soft/instructions/instructions.h"
+#include "vmmon/soft/instructions/msrs.h"
 #include "vmmon/testing/smallGuest.h"
 
 namespace {

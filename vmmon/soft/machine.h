@@ -8,7 +8,7 @@
 #include <optional>
 #include <shared_mutex>
 
-#include "vmmon/soft/chips.h"
+#include "vmmon/soft/chips/chips.h"
 #include "vmmon/soft/slots.h"
 
 namespace soft {

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <utility>
 
-#include "vmmon/soft/chips.h"
+#include "vmmon/soft/chips/chips.h"
 #include "vmmon/soft/slots.h"
 
 namespace soft {

@@ -4,12 +4,12 @@
 #include <cstring>
 #include <span>
 
+#include "vmmon/soft/instructions/msrs.h"
+#include "vmmon/soft/instructions/x87.h"
 #include "vmmon/soft/memory.h"
 #include "vmmon/soft/model.h"
-#include "vmmon/soft/msrs.h"
 #include "vmmon/soft/rules.h"
 #include "vmmon/soft/vcpu.h"
-#include "vmmon/soft/x87.h"
 
 namespace soft {
 namespace {

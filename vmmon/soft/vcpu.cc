@@ -11,9 +11,9 @@
 #include <utility>
 
 #include "lib/misc/host/hostinfo.h"
+#include "vmmon/soft/instructions/segments.h"
 #include "vmmon/soft/memory.h"
 #include "vmmon/soft/model.h"
-#include "vmmon/soft/segments.h"
 
 namespace soft {
 namespace {

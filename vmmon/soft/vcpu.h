@@ -6,9 +6,9 @@
 #include <optional>
 #include <shared_mutex>
 
-#include "vmmon/soft/apic.h"
 #include "vmmon/soft/attention.h"
 #include "vmmon/soft/blocks.h"
+#include "vmmon/soft/chips/apic.h"
 #include "vmmon/soft/cpu.h"
 #include "vmmon/soft/events.h"
 #include "vmmon/soft/machine.h"

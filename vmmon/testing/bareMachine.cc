@@ -10,7 +10,7 @@
 #include <cstring>
 
 #include "vmmon/soft/architecture.h"
-#include "vmmon/soft/msrs.h"
+#include "vmmon/soft/instructions/msrs.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <random>
 #include <string>
 
-#include "vmmon/soft/instructions.h"
+#include "vmmon/soft/instructions/instructions.h"
 
 namespace randomCode {
 

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cstring>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaCursor.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaGFB.h"
-#include "devices/svga/svgaGMR.h"
-#include "devices/svga/svgaScreen.h"
-#include "devices/svga/svgaScreenCheck.h"
-#include "devices/svga/svgaUpdate.h"
-#include "devices/svga/svgaVideo.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/memory/svgaGMR.h"
+#include "devices/svga/screen/svgaCursor.h"
+#include "devices/svga/screen/svgaGFB.h"
+#include "devices/svga/screen/svgaScreen.h"
+#include "devices/svga/screen/svgaScreenCheck.h"
+#include "devices/svga/screen/svgaUpdate.h"
+#include "devices/svga/screen/svgaVideo.h"
 #include "lib/raster/rasterConv.h"
 #include "lib/svga/svga3dSize.h"
 

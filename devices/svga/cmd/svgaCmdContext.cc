@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaContext.h"
-#include "devices/svga/svgaHB.h"
-#include "devices/svga/svgaMob.h"
-#include "devices/svga/svgaOTable.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/memory/svgaMob.h"
+#include "devices/svga/memory/svgaOTable.h"
+#include "devices/svga/memory/svgaTransfer.h"
+#include "devices/svga/objects/svgaContext.h"
+#include "devices/svga/objects/svgaHB.h"
 #include "devices/svga/svgaShared.h"
-#include "devices/svga/svgaTransfer.h"
 
 namespace {
 

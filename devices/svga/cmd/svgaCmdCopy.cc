@@ -4,13 +4,13 @@
 // surfaces are already, or to the renderer.
 #include <algorithm>
 
-#include "devices/svga/svga3d.h"
-#include "devices/svga/svga3dGuestCaps.h"
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaLongCommand.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/cmd/svgaLongCommand.h"
+#include "devices/svga/memory/svgaTransfer.h"
+#include "devices/svga/objects/svga3d.h"
+#include "devices/svga/objects/svga3dGuestCaps.h"
 #include "devices/svga/svgaShared.h"
-#include "devices/svga/svgaTransfer.h"
 #include "lib/svga/svga3dBlt.h"
 #include "lib/svga/svga3dCaps.h"
 #include "lib/svga/svga3dCompat.h"

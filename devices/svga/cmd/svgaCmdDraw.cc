@@ -6,13 +6,13 @@
 #include <bit>
 #include <cstring>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaContext.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaGMR.h"
-#include "devices/svga/svgaLongCommand.h"
-#include "devices/svga/svgaMob.h"
-#include "devices/svga/svgaSurface.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/cmd/svgaLongCommand.h"
+#include "devices/svga/memory/svgaGMR.h"
+#include "devices/svga/memory/svgaMob.h"
+#include "devices/svga/objects/svgaContext.h"
+#include "devices/svga/objects/svgaSurface.h"
 #include "lib/svga/svga3dSize.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"

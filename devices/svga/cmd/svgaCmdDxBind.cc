@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaDX.h"
-#include "devices/svga/svgaDXQuery.h"
-#include "devices/svga/svgaSurface.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/dx/svgaDX.h"
+#include "devices/svga/dx/svgaDXQuery.h"
+#include "devices/svga/objects/svgaSurface.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 

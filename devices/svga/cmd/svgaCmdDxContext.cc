@@ -1,11 +1,11 @@
 // DX contexts and the memory of their object tables.
 #include <optional>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaDX.h"
-#include "devices/svga/svgaDXQuery.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaOTable.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/dx/svgaDX.h"
+#include "devices/svga/dx/svgaDXQuery.h"
+#include "devices/svga/memory/svgaOTable.h"
 
 namespace {
 

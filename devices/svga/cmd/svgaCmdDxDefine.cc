@@ -5,8 +5,8 @@
 #include <cstring>
 #include <optional>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaDX.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/dx/svgaDX.h"
 
 namespace {
 

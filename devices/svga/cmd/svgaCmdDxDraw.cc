@@ -2,14 +2,14 @@
 // and copies take its predication into account.
 #include <optional>
 
-#include "devices/svga/svga3dGuestCaps.h"
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaDX.h"
-#include "devices/svga/svgaDXQuery.h"
-#include "devices/svga/svgaDXView.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaLongCommand.h"
-#include "devices/svga/svgaTransfer.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/cmd/svgaLongCommand.h"
+#include "devices/svga/dx/svgaDX.h"
+#include "devices/svga/dx/svgaDXQuery.h"
+#include "devices/svga/dx/svgaDXView.h"
+#include "devices/svga/memory/svgaTransfer.h"
+#include "devices/svga/objects/svga3dGuestCaps.h"
 #include "lib/svga/svga3dCompat.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"

@@ -3,10 +3,10 @@
 #include <cstring>
 #include <optional>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaDX.h"
-#include "devices/svga/svgaDXQuery.h"
-#include "devices/svga/svgaFence.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/dx/svgaDX.h"
+#include "devices/svga/dx/svgaDXQuery.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // that nobody has forgotten them.
 #include <array>
 
-#include "devices/svga/svgaCommand.h"
+#include "devices/svga/cmd/svgaCommand.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaLongCommand.h"
-#include "devices/svga/svgaTransfer.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/cmd/svgaLongCommand.h"
+#include "devices/svga/memory/svgaTransfer.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 

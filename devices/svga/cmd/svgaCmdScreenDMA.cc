@@ -13,13 +13,13 @@
 #include <utility>
 #include <vector>
 
-#include "devices/svga/svgaCommand.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/memory/svgaGMR.h"
+#include "devices/svga/memory/svgaMob.h"
+#include "devices/svga/objects/svgaSurface.h"
+#include "devices/svga/screen/svgaScreen.h"
 #include "devices/svga/svgaConfig.h"
-#include "devices/svga/svgaGMR.h"
-#include "devices/svga/svgaMob.h"
-#include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaShared.h"
-#include "devices/svga/svgaSurface.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/raster/rasterops.h"

@@ -1,10 +1,10 @@
 // Commands that define the shaders of legacy contexts. Their code comes with the command, or is in
 // guest memory.
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaContext.h"
-#include "devices/svga/svgaHB.h"
-#include "devices/svga/svgaMob.h"
-#include "devices/svga/svgaOTable.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/memory/svgaMob.h"
+#include "devices/svga/memory/svgaOTable.h"
+#include "devices/svga/objects/svgaContext.h"
+#include "devices/svga/objects/svgaHB.h"
 
 namespace {
 

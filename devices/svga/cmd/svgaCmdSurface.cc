@@ -4,12 +4,12 @@
 #include <array>
 #include <numeric>
 
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaContext.h"
-#include "devices/svga/svgaHB.h"
-#include "devices/svga/svgaOTable.h"
-#include "devices/svga/svgaSurface.h"
-#include "devices/svga/svgaTransfer.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/memory/svgaOTable.h"
+#include "devices/svga/memory/svgaTransfer.h"
+#include "devices/svga/objects/svgaContext.h"
+#include "devices/svga/objects/svgaHB.h"
+#include "devices/svga/objects/svgaSurface.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 

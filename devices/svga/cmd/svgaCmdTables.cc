@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <cstring>
 
-#include "devices/svga/svga3d.h"
-#include "devices/svga/svgaCommand.h"
-#include "devices/svga/svgaDX.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaGart.h"
-#include "devices/svga/svgaMob.h"
-#include "devices/svga/svgaOTable.h"
-#include "devices/svga/svgaScreen.h"
+#include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/cmd/svgaFence.h"
+#include "devices/svga/dx/svgaDX.h"
+#include "devices/svga/memory/svgaGart.h"
+#include "devices/svga/memory/svgaMob.h"
+#include "devices/svga/memory/svgaOTable.h"
+#include "devices/svga/objects/svga3d.h"
+#include "devices/svga/objects/svgaVA.h"
+#include "devices/svga/screen/svgaScreen.h"
 #include "devices/svga/svgaShared.h"
-#include "devices/svga/svgaVA.h"
 #include "lib/misc/page.h"
 
 namespace {

@@ -20,7 +20,7 @@
 #include <utility>
 #include <vector>
 
-#include "devices/svga/svgaOTable.h"
+#include "devices/svga/memory/svgaOTable.h"
 #include "devices/svga/svgaShared.h"
 #include "devices/svga/testing/svgaGuest.h"
 #include "lib/misc/page.h"

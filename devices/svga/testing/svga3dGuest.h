@@ -9,8 +9,8 @@
 //         ...
 #pragma once
 
-#include "devices/svga/svga3d.h"
-#include "devices/svga/svga3dGuestCaps.h"
+#include "devices/svga/objects/svga3d.h"
+#include "devices/svga/objects/svga3dGuestCaps.h"
 #include "devices/svga/testing/svgaGuest.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "mks/renderers/testing/checkingRenderer.h"

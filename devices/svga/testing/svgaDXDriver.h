@@ -14,7 +14,7 @@
 #include <bit>
 #include <cstring>
 
-#include "devices/svga/svgaDXEntries.h"
+#include "devices/svga/dx/svgaDXEntries.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "mks/renderers/testing/dxScene.h"
 

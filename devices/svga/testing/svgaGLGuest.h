@@ -9,7 +9,7 @@
 //             PowerOn("mks.enable3d = TRUE\nmemsize = 64\n");
 #pragma once
 
-#include "devices/svga/svga3d.h"
+#include "devices/svga/objects/svga3d.h"
 #include "devices/svga/testing/svgaGuest.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "mks/main/mksThread.h"

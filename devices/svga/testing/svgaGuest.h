@@ -14,8 +14,8 @@
 #include <thread>
 
 #include "devices/pci/testing/pciGuest.h"
+#include "devices/svga/screen/svgaUpdate.h"
 #include "devices/svga/svga.h"
-#include "devices/svga/svgaUpdate.h"
 #include "lib/thread/vthread.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksFrame.h"

@@ -20,7 +20,7 @@
 #include <span>
 #include <vector>
 
-#include "devices/svga/svgaContext.h"
+#include "devices/svga/objects/svgaContext.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "lib/svga/svga3dSurface.h"
 #include "mks/renderers/gl/testing/legacyRenderOps.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "mks/lib/stateFFP/stateFFPKeys.h"
-#include "mks/lib/stateFFP/vmgiEmit.h"
+#include "mks/lib/vmgi/vmgiEmit.h"
 
 // The interpolated colours: 0 diffuse, 1 specular.
 VMGIEmitOperand StateFFP_ColorInput(VMGIProgram* program, uint32_t index);

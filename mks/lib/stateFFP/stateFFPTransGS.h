@@ -6,7 +6,7 @@
 #include <span>
 
 #include "mks/lib/stateFFP/stateFFPKeys.h"
-#include "mks/lib/stateFFP/vmgiEmit.h"
+#include "mks/lib/vmgi/vmgiEmit.h"
 
 // False if there is no kind of primitive to draw.
 [[nodiscard]] bool StateFFPGS_EmitProgram(VMGIProgram* program,

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "mks/lib/stateFFP/shaderTransInst.h"
+#include "mks/lib/shaders/shaderTransInst.h"
 #include "mks/lib/stateFFP/stateFFPPixelOps.h"
 #include "mks/lib/stateFFP/stateFFPTransTSS.h"
 

@@ -9,7 +9,7 @@
 #include <cstdint>
 
 #include "mks/lib/stateFFP/stateFFPKeys.h"
-#include "mks/lib/stateFFP/vmgiEmit.h"
+#include "mks/lib/vmgi/vmgiEmit.h"
 
 enum class StateFFPCombinerKind : uint8_t {
     None,

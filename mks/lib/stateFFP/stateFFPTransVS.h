@@ -3,7 +3,7 @@
 #pragma once
 
 #include "mks/lib/stateFFP/stateFFPKeys.h"
-#include "mks/lib/stateFFP/vmgiEmit.h"
+#include "mks/lib/vmgi/vmgiEmit.h"
 
 // False if the vertices have no position, or are blended without weights: the program is then
 // incomplete.

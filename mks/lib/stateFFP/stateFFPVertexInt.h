@@ -8,7 +8,7 @@
 #include <initializer_list>
 
 #include "mks/lib/stateFFP/stateFFPKeys.h"
-#include "mks/lib/stateFFP/vmgiEmit.h"
+#include "mks/lib/vmgi/vmgiEmit.h"
 
 struct StateFFPVertexContext {
     VMGIProgram* program;

@@ -7,7 +7,7 @@
 
 #include "lib/svga/svga3dState.h"
 #include "mks/lib/stateFFP/stateFFPKeys.h"
-#include "mks/lib/stateFFP/stateRef.h"
+#include "mks/lib/vmgi/stateRef.h"
 
 // Matrices that follow from the context's transforms, computed when a program asks for them.
 struct StateFFPMatrixCache {

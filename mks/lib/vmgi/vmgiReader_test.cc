@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "mks/lib/stateFFP/vmgiEmit.h"
+#include "mks/lib/vmgi/vmgiEmit.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The intermediate program (VMGI): the form in which every shader travels to a renderer.
 //
 // Guest shaders, shaders generated for the fixed pipeline and built-in ones are all written with
-// the emitter (mks/lib/stateFFP/vmgiEmit.h) into one stream of 32-bit tokens, which the renderers
+// the emitter (mks/lib/vmgi/vmgiEmit.h) into one stream of 32-bit tokens, which the renderers
 // read with vmgiReader.h. The instructions are in vmgiOpcodes.h. This header has the numbers and
 // the operand that both sides share, and the layout of the stream.
 //

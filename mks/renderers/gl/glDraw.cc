@@ -8,18 +8,18 @@
 
 #include "lib/log/log.h"
 #include "mks/main/mks.h"
-#include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glDrawParts.h"
-#include "mks/renderers/gl/glFbo.h"
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/glSampler.h"
-#include "mks/renderers/gl/glShader.h"
 #include "mks/renderers/gl/glState.h"
 #include "mks/renderers/gl/glStateMap.h"
 #include "mks/renderers/gl/glStreamOut.h"
-#include "mks/renderers/gl/glSurface.h"
-#include "mks/renderers/gl/glSurfaceBuffer.h"
-#include "mks/renderers/gl/glTextureView.h"
+#include "mks/renderers/gl/host/glContextMux.h"
+#include "mks/renderers/gl/shaders/glShader.h"
+#include "mks/renderers/gl/surfaces/glFbo.h"
+#include "mks/renderers/gl/surfaces/glSurface.h"
+#include "mks/renderers/gl/surfaces/glSurfaceBuffer.h"
+#include "mks/renderers/gl/surfaces/glTextureView.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "mks/hostops/shim/shimDrawState.h"
 #include "mks/renderers/gl/glQuery.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/shim/shimDrawState.h"
 
 struct GLShaderProgram;
 

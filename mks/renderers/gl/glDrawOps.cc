@@ -3,20 +3,20 @@
 #include <algorithm>
 #include <cstring>
 
-#include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glDraw.h"
 #include "mks/renderers/gl/glDrawParts.h"
-#include "mks/renderers/gl/glFbo.h"
 #include "mks/renderers/gl/glManager.h"
-#include "mks/renderers/gl/glManagerUtil.h"
-#include "mks/renderers/gl/glRegionCopy.h"
-#include "mks/renderers/gl/glShader.h"
 #include "mks/renderers/gl/glState.h"
 #include "mks/renderers/gl/glStateMap.h"
 #include "mks/renderers/gl/glStreamOut.h"
-#include "mks/renderers/gl/glSurfaceBuffer.h"
-#include "mks/renderers/gl/glSurfaceCopy.h"
-#include "mks/renderers/gl/glTextureView.h"
+#include "mks/renderers/gl/host/glContextMux.h"
+#include "mks/renderers/gl/host/glManagerUtil.h"
+#include "mks/renderers/gl/shaders/glShader.h"
+#include "mks/renderers/gl/surfaces/glFbo.h"
+#include "mks/renderers/gl/surfaces/glRegionCopy.h"
+#include "mks/renderers/gl/surfaces/glSurfaceBuffer.h"
+#include "mks/renderers/gl/surfaces/glSurfaceCopy.h"
+#include "mks/renderers/gl/surfaces/glTextureView.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // what they do (shimTypes.h).
 #pragma once
 
-#include "mks/hostops/shim/shimTypes.h"
+#include "mks/renderers/shim/shimTypes.h"
 
 #define GL_DRAW_OP(slot) std::remove_pointer_t<decltype(Shim3DOps::slot)> GLDraw_##slot
 GL_DRAW_OP(PredCopyRegion);

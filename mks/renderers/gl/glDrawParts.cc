@@ -7,14 +7,14 @@
 #include <vector>
 
 #include "lib/log/log.h"
-#include "mks/renderers/gl/glLogicOps.h"
 #include "mks/renderers/gl/glManager.h"
-#include "mks/renderers/gl/glShader.h"
 #include "mks/renderers/gl/glState.h"
 #include "mks/renderers/gl/glStateMap.h"
-#include "mks/renderers/gl/glSurface.h"
-#include "mks/renderers/gl/glSurfaceBuffer.h"
-#include "mks/renderers/gl/glTextureView.h"
+#include "mks/renderers/gl/shaders/glShader.h"
+#include "mks/renderers/gl/surfaces/glLogicOps.h"
+#include "mks/renderers/gl/surfaces/glSurface.h"
+#include "mks/renderers/gl/surfaces/glSurfaceBuffer.h"
+#include "mks/renderers/gl/surfaces/glTextureView.h"
 
 namespace {
 

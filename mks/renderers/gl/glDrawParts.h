@@ -12,8 +12,8 @@
 #include <chrono>
 #include <cstdint>
 
-#include "mks/hostops/shim/shimDrawState.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/shim/shimDrawState.h"
 
 struct GLShaderProgram;
 struct GLSurface;

@@ -6,11 +6,11 @@
 #include <random>
 #include <utility>
 
-#include "mks/lib/stateFFP/shaderParseSM4.h"
+#include "mks/lib/shaders/shaderParseSM4.h"
 #include "mks/lib/stateFFP/testing/sm4Stream.h"
 #include "mks/renderers/gl/glDrawParts.h"
+#include "mks/renderers/gl/host/vmgl.h"
 #include "mks/renderers/gl/testing/glTest.h"
-#include "mks/renderers/gl/vmgl.h"
 
 namespace {
 
@@ -165,13 +165,13 @@ TEST_P(GLDrawTest, UnchangedStateCostsNoCalls) {
 #define GL_FUNCTION(name)   \
     const auto old_##name = \
         std::exchange(_vm##name, reinterpret_cast<decltype(_vm##name)>(&DLSym_Null));
-#include "mks/renderers/gl/glFunctions.inc"
+#include "mks/renderers/gl/host/glFunctions.inc"
 #undef GL_FUNCTION
     _vmglDrawArrays = [](GLenum, GLint, GLsizei) { numDraws++; };
     Ops().DXDraw(cid_, state_, {}, count_, 0);
     Ops().DXDraw(cid_, state_, {}, count_, 0);
 #define GL_FUNCTION(name) _vm##name = old_##name;
-#include "mks/renderers/gl/glFunctions.inc"
+#include "mks/renderers/gl/host/glFunctions.inc"
 #undef GL_FUNCTION
     EXPECT_EQ(numDraws, 2u);
 }

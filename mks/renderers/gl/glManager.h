@@ -27,11 +27,11 @@
 #include <memory>
 #include <vector>
 
-#include "mks/hostops/shim/shimDrawState.h"
-#include "mks/renderers/gl/glQuirk.h"
-#include "mks/renderers/gl/glslMain.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/glQuirk.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/gl/shaders/glslMain.h"
 #include "mks/renderers/mksRenderOps.h"
+#include "mks/renderers/shim/shimDrawState.h"
 
 struct GLQuery;
 struct GLShaderObject;

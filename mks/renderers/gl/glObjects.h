@@ -2,8 +2,8 @@
 // say what the slots do (mksRenderOpsTable.h, shimTypes.h).
 #pragma once
 
-#include "mks/hostops/shim/shimTypes.h"
 #include "mks/renderers/mksRenderOpsTable.h"
+#include "mks/renderers/shim/shimTypes.h"
 
 void GLObjects_DefineSurface(uint32_t sid, const MKSRenderSurface& surface, void* memory);
 void GLObjects_DestroySurface(uint32_t sid);

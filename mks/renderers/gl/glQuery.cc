@@ -4,8 +4,8 @@
 #include <cstring>
 #include <limits>
 
-#include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glManager.h"
+#include "mks/renderers/gl/host/glContextMux.h"
 
 namespace {
 

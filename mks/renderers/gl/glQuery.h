@@ -10,7 +10,7 @@
 #include <memory>
 #include <vector>
 
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
 #include "mks/renderers/mksRenderTypes.h"
 
 class GLContextRecord;

@@ -1,17 +1,17 @@
 // The GL renderer's start and stop, and its table of render operations. See glManager.h.
 #include "lib/log/log.h"
 #include "lib/svga/svga3dLimits.h"
-#include "mks/hostops/shim/shimOps.h"
-#include "mks/renderers/gl/glChangeMap.h"
-#include "mks/renderers/gl/glHost.h"
-#include "mks/renderers/gl/glLogicOps.h"
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/glObjects.h"
 #include "mks/renderers/gl/glQuery.h"
-#include "mks/renderers/gl/glSurface.h"
-#include "mks/renderers/gl/glVideo.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/glHost.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/gl/surfaces/glChangeMap.h"
+#include "mks/renderers/gl/surfaces/glLogicOps.h"
+#include "mks/renderers/gl/surfaces/glSurface.h"
+#include "mks/renderers/gl/video/glVideo.h"
 #include "mks/renderers/mksRenderGeneric.h"
+#include "mks/renderers/shim/shimOps.h"
 
 namespace {
 

@@ -5,14 +5,14 @@
 
 #include <cstring>
 
-#include "mks/hostops/shim/shimInt.h"
-#include "mks/lib/stateFFP/shaderParseSM4.h"
+#include "mks/lib/shaders/shaderParseSM4.h"
 #include "mks/lib/stateFFP/testing/sm4Stream.h"
 #include "mks/renderers/gl/glManager.h"
-#include "mks/renderers/gl/glPrograms.h"
-#include "mks/renderers/gl/glShader.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/gl/shaders/glPrograms.h"
+#include "mks/renderers/gl/shaders/glShader.h"
 #include "mks/renderers/gl/testing/glTest.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/shim/shimInt.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <functional>
 
-#include "mks/renderers/gl/glHost.h"
-#include "mks/renderers/gl/glSurfaceCopy.h"
+#include "mks/renderers/gl/host/glHost.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/gl/surfaces/glSurfaceCopy.h"
 #include "mks/renderers/gl/testing/glTest.h"
-#include "mks/renderers/gl/vmgl.h"
 #include "mks/renderers/testing/plainScene.h"
 #include "mks/swb/swbWindow.h"
 

@@ -5,8 +5,8 @@
 #include <array>
 #include <cstdint>
 
-#include "mks/hostops/shim/shimTypes.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/shim/shimTypes.h"
 
 struct GLSamplerDesc {
     std::array<float, 4> borderColor = {};

@@ -3,14 +3,14 @@
 // renderer can do without.
 #include <gtest/gtest.h>
 
+#include "mks/renderers/gl/host/vmgl.h"
 #include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/gl/testing/legacyRenderOps.h"
-#include "mks/renderers/gl/vmgl.h"
 #include "mks/renderers/testing/dxScene.h"
 
 namespace {
 
-const std::string kDXScenes = QEV_SOURCE_DIR "/mks/hostops/shim/shimScene_test.cases/";
+const std::string kDXScenes = QEV_SOURCE_DIR "/mks/renderers/shim/shimScene_test.cases/";
 const std::string kLegacyScenes = QEV_SOURCE_DIR "/mks/renderers/gl/glLegacy_test.cases/";
 
 // DX guests draw only where the renderer offers it.

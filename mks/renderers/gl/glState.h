@@ -7,7 +7,7 @@
 #include <array>
 #include <cstdint>
 
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
 
 // Switches of glEnable.
 enum class GLSwitch : uint32_t {

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <span>
 
-#include "mks/hostops/shim/shimTypes.h"
 #include "mks/renderers/gl/glState.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/shim/shimTypes.h"
 
 GLenum GLMapCompareFunc(uint32_t func);
 GLenum GLMapFillMode(uint32_t mode);

@@ -5,11 +5,11 @@
 #include <cstring>
 #include <utility>
 
-#include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/glQuery.h"
-#include "mks/renderers/gl/glShader.h"
-#include "mks/renderers/gl/glSurface.h"
+#include "mks/renderers/gl/host/glContextMux.h"
+#include "mks/renderers/gl/shaders/glShader.h"
+#include "mks/renderers/gl/surfaces/glSurface.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "mks/hostops/shim/shimDrawState.h"
-#include "mks/renderers/gl/glslMain.h"
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/gl/shaders/glslMain.h"
+#include "mks/renderers/shim/shimDrawState.h"
 
 class GLContextRecord;
 struct GLQuery;

@@ -10,7 +10,7 @@
 #include "lib/svga/svga3dLimits.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksMemMgr.h"
-#include "mks/renderers/gl/glHost.h"
+#include "mks/renderers/gl/host/glHost.h"
 #include "mks/renderers/glBasic/glBasicBlit.h"
 #include "mks/renderers/glBasic/glBasicShader.h"
 #include "mks/renderers/glBasic/glBasicVideo.h"

@@ -19,7 +19,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
 #include "mks/renderers/mksRenderTypes.h"
 
 struct GLBasicSurface {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
 
 enum class GLBasicProgram : uint32_t {
     Blit,         // the source's texels

@@ -1,6 +1,6 @@
 // VA-API for the 2D-only GL renderer: pictures stay in the GPU, where GLX makes textures of
 // pixmaps.
-#include "mks/renderers/gl/vaapiPixmap.h"
+#include "mks/renderers/gl/video/vaapiPixmap.h"
 #include "mks/renderers/glBasic/glBasicVideo.h"
 #include "mks/renderers/video/basicVaapi.h"
 

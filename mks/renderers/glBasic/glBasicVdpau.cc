@@ -1,5 +1,5 @@
 // VDPAU for the 2D-only GL renderer: pictures stay in the GPU, where GL_NV_vdpau_interop is.
-#include "mks/renderers/gl/vdpauInterop.h"
+#include "mks/renderers/gl/video/vdpauInterop.h"
 #include "mks/renderers/glBasic/glBasicVideo.h"
 #include "mks/renderers/video/basicVdpau.h"
 

@@ -2,7 +2,7 @@
 #include <map>
 #include <utility>
 
-#include "mks/renderers/gl/glHost.h"
+#include "mks/renderers/gl/host/glHost.h"
 #include "mks/renderers/glBasic/glBasic.h"
 #include "mks/renderers/glBasic/glBasicVideo.h"
 #include "mks/renderers/video/xvbaLib.h"

@@ -1,4 +1,4 @@
-// Whole scenes of a DX guest, as text files with their pictures (mks/hostops/shim/
+// Whole scenes of a DX guest, as text files with their pictures (mks/renderers/shim/
 // shimScene_test.cases), and their drawing with the renderer that runs. A line is a row of words:
 //
 //     clear R G B A DEPTH STENCIL

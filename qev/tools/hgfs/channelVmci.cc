@@ -26,8 +26,8 @@
 #include "lib/log/guestLog.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/page.h"
-#include "qev/tools/guestWork.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
+#include "qev/tools/rpc/guestWork.h"
 #include "vmcore/memory/physMemHandle.h"
 
 namespace {

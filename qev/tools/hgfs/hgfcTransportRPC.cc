@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "lib/hgfsServer/hgfsProto.h"
-#include "qev/tools/guestRpcInt.h"
+#include "qev/tools/rpc/guestRpcInt.h"
 #include "qev/tools/tools.h"
 #include "qev/tools/toolsInt.h"
 

@@ -3,7 +3,7 @@
 // A channel exists while the server is on. The guest's first request connects it, which its reset
 // and errors of the channel undo. Requests come on the virtual CPUs' threads with the default
 // device lock, which guards the channels. They wait there for the host's files, but without the
-// lock (qev/tools/guestWork.h), so a channel can be disconnected, and its server gone, when a
+// lock (qev/tools/rpc/guestWork.h), so a channel can be disconnected, and its server gone, when a
 // request comes back. Each is copied before the server reads it: the guest can change its memory at
 // any time.
 #pragma once

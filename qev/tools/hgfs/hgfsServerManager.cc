@@ -11,9 +11,9 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
-#include "qev/tools/guestWork.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
 #include "qev/tools/hgfs/sharePolicy.h"
+#include "qev/tools/rpc/guestWork.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "zorad/modules/HGFS.h"
 

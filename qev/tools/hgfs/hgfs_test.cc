@@ -25,9 +25,9 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-#include "qev/tools/guestWork.h"
 #include "qev/tools/hgfs/hgfsServerManager.h"
 #include "qev/tools/hgfs/sharePolicy.h"
+#include "qev/tools/rpc/guestWork.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "zorad/modules/HGFS.h"
 

@@ -13,7 +13,7 @@
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/testing/ownTree.h"
-#include "qev/tools/guestRpc.h"
+#include "qev/tools/rpc/guestRpc.h"
 #include "qev/tools/tools.h"
 
 namespace toolsTest {

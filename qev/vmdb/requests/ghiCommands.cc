@@ -10,7 +10,7 @@
 #include "lib/string/strUtil.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/tools/guestFileInfo.h"
-#include "qev/tools/xdrBuf.h"
+#include "qev/tools/rpc/xdrBuf.h"
 #include "qev/vmdb/guestIntegration.h"
 #include "qev/vmdb/requests/callbacks.h"
 #include "qev/vmdb/requests/guestCommandArray.h"

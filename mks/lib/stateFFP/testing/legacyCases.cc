@@ -357,7 +357,7 @@ LegacyCaseElements LegacyCases_MakeElements(const ShaderCaseDraw& draw) {
 std::vector<ShaderCase> LegacyCases_Read(const std::string& directory) {
     std::vector<ShaderCase> all;
     for (const auto& file : std::filesystem::directory_iterator(
-             std::string(QEV_SOURCE_DIR) + "/mks/lib/stateFFP/stateFFPBuild_test.cases/" +
+             std::string(QEV_SOURCE_DIR) + "/mks/renderers/shim/stateFFPBuild_test.cases/" +
              directory)) {
         std::vector<ShaderCase> cases = ShaderCases_Read(file.path());
         std::move(cases.begin(), cases.end(), std::back_inserter(all));

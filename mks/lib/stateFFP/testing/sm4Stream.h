@@ -5,7 +5,7 @@
 #include <initializer_list>
 #include <vector>
 
-#include "mks/lib/stateFFP/sm4Opcodes.h"
+#include "mks/lib/shaders/sm4Opcodes.h"
 
 enum SM4StreamVersion : uint32_t {
     SM4_PS_4_0 = 0x00000040,

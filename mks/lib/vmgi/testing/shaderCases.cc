@@ -7,7 +7,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "mks/lib/stateFFP/vmgiEmit.h"
+#include "mks/lib/vmgi/vmgiEmit.h"
 
 namespace {
 

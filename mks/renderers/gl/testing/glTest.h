@@ -18,7 +18,7 @@
 #include "lib/svga/svga3dLimits.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksLocks.h"
-#include "mks/renderers/gl/vmglWindow.h"
+#include "mks/renderers/gl/host/vmglWindow.h"
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/x11/testing/xvfb.h"
 #include "mks/x11/xConnection.h"

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "mks/renderers/gl/vmgl.h"
+#include "mks/renderers/gl/host/vmgl.h"
 #include "mks/renderers/video/vdpauLib.h"
 
 // Surfaces of VDPAU as textures, which no software GL has. They are filled when they are mapped.

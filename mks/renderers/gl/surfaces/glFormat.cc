@@ -1,0 +1,243 @@
+#include "mks/renderers/gl/surfaces/glFormat.h"
+
+#include "lib/panic/panic.h"
+#include "lib/svga/svga3dFormat.h"
+#include "mks/renderers/gl/glManager.h"
+
+namespace {
+
+constexpr GLSwizzle kRGB1 = {GL_RED, GL_GREEN, GL_BLUE, GL_ONE};
+constexpr GLSwizzle kRRR1 = {GL_RED, GL_RED, GL_RED, GL_ONE};
+constexpr GLSwizzle kRRRG = {GL_RED, GL_RED, GL_RED, GL_GREEN};
+constexpr GLSwizzle kR001 = {GL_RED, GL_ZERO, GL_ZERO, GL_ONE};
+constexpr GLSwizzle kRG01 = {GL_RED, GL_GREEN, GL_ZERO, GL_ONE};
+constexpr GLSwizzle kRG11 = {GL_RED, GL_GREEN, GL_ONE, GL_ONE};
+constexpr GLSwizzle kR111 = {GL_RED, GL_ONE, GL_ONE, GL_ONE};
+constexpr GLSwizzle kGR11 = {GL_GREEN, GL_RED, GL_ONE, GL_ONE};
+constexpr GLSwizzle k000R = {GL_ZERO, GL_ZERO, GL_ZERO, GL_RED};
+
+constexpr std::array<GLFormatInfo, kSVGA3dFormats> kFormats = [] {
+    using enum GLCopyClass;
+    constexpr bool SAME = false, CONVERT = true;
+    constexpr const GLSwizzle* NONE = nullptr;
+    constexpr uint16_t UNORM = GL_CHANNEL_NORMALIZED, FLOAT = GL_CHANNEL_FLOAT32;
+    constexpr uint16_t HALF = GL_CHANNEL_FLOAT16, PACKED_FLOAT = GL_CHANNEL_PACKED_FLOAT;
+    constexpr uint16_t UINT = GL_CHANNEL_INTEGER, SINT = UINT | GL_CHANNEL_SIGNED;
+    constexpr uint16_t SNORM = UNORM | GL_CHANNEL_SIGNED, BUMP = GL_CHANNEL_BUMP;
+    constexpr uint16_t BUMP_UNORM = BUMP | UNORM, DEPTH = GL_CHANNEL_DEPTH;
+    constexpr uint16_t BC = GL_CHANNEL_COMPRESSED | UNORM, BC_SNORM = BC | GL_CHANNEL_SIGNED;
+    constexpr uint16_t OTHER = GL_CHANNEL_OTHER;
+    constexpr const GLSwizzle *SWIZZLE_RGB1 = &kRGB1, *SWIZZLE_RRR1 = &kRRR1,
+                              *SWIZZLE_RRRG = &kRRRG, *SWIZZLE_R001 = &kR001,
+                              *SWIZZLE_RG01 = &kRG01, *SWIZZLE_RG11 = &kRG11,
+                              *SWIZZLE_R111 = &kR111, *SWIZZLE_GR11 = &kGR11,
+                              *SWIZZLE_000R = &k000R;
+    return std::array<GLFormatInfo, kSVGA3dFormats>{{
+#define GL_FORMAT(format, convert, pixelFormat, pixelType, internalFormat, channels, r, g, b, a, \
+                  copyClass, channelClass)                                                       \
+    {format,         convert,  false,        pixelFormat, pixelType,                             \
+     internalFormat, channels, {r, g, b, a}, copyClass,   channelClass},
+#include "mks/renderers/gl/surfaces/glFormat.inc"
+#undef GL_FORMAT
+    }};
+}();
+
+constexpr bool RowsAreInOrder() {
+    for (uint32_t i = 0; i < kFormats.size(); i++) {
+        if (kFormats[i].svgaFormat != i) {
+            return false;
+        }
+    }
+    return true;
+}
+static_assert(RowsAreInOrder());
+
+void MakeDepth(GLFormatInfo* info, GLenum internalFormat, uint8_t bits) {
+    info->pixelFormat = GL_DEPTH_COMPONENT;
+    info->internalFormat = internalFormat;
+    info->swizzle = nullptr;
+    info->channelClass = GL_CHANNEL_DEPTH;
+    info->channelBits = {bits, 0, 0, 0};
+}
+
+}  // namespace
+
+GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool allowsSRGBStorage) {
+    VERIFY(SVGA3dFormat_IsValid(format) && format != SVGA3D_FORMAT_DEAD1);
+    GLFormatInfo info = kFormats[format];
+    switch (format) {
+        case SVGA3D_A8R8G8B8:
+            if (use == GLFormatUse::Shared && !vmGL_ARB_texture_storage.present) {
+                info.internalFormat = GL_RGBA;
+                break;
+            }
+            [[fallthrough]];
+        case SVGA3D_X8R8G8B8:
+        case SVGA3D_B8G8R8A8_TYPELESS:
+        case SVGA3D_B8G8R8X8_TYPELESS:
+            if (glManager.srgbDecode && allowsSRGBStorage && !glManager.isAMD) {
+                info.internalFormat = GL_SRGB8_ALPHA8;
+                info.srgbStorage = true;
+            }
+            break;
+        case SVGA3D_R5G6B5:
+        case SVGA3D_B5G6R5_UNORM:
+            if (glManager.es2Compatibility) {
+                info.needsConversion = false;
+                info.pixelFormat = GL_RGB;
+                info.pixelType = GL_UNSIGNED_SHORT_5_6_5;
+                info.internalFormat = GL_RGB565;
+                info.copyClass = GLCopyClass::BITS_16;
+                info.channelBits = {5, 6, 5, 0};
+            }
+            break;
+        case SVGA3D_Z_D24X8:
+            if (!glManager.dx10_1) {
+                MakeDepth(&info, GL_DEPTH_COMPONENT24, 24);
+                info.pixelType = GL_UNSIGNED_INT;
+                info.copyClass = GLCopyClass::BITS_24;
+            }
+            break;
+        case SVGA3D_R16G16B16A16_SNORM:
+            if (use == GLFormatUse::BufferView) {
+                info.internalFormat = GL_RGBA16;
+                info.needsConversion = true;
+            }
+            break;
+        case SVGA3D_R10G10B10A2_TYPELESS:
+        case SVGA3D_R11G11B10_FLOAT:
+        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
+        case SVGA3D_R10G10B10A2_UNORM:
+            if (use == GLFormatUse::BufferView) {
+                info.internalFormat = GL_R32UI;
+                info.needsConversion = true;
+            }
+            break;
+        case SVGA3D_R8G8B8A8_UNORM_SRGB:
+        case SVGA3D_B8G8R8A8_UNORM_SRGB:
+        case SVGA3D_B8G8R8X8_UNORM_SRGB:
+            if (glManager.srgbDecode) {
+                info.internalFormat = GL_SRGB8_ALPHA8;
+            }
+            break;
+        case SVGA3D_R32_TYPELESS:
+            if (use == GLFormatUse::DepthStencil) {
+                MakeDepth(&info, GL_DEPTH_COMPONENT32F, 32);
+            }
+            break;
+        case SVGA3D_R16_TYPELESS:
+            if (use == GLFormatUse::DepthStencil) {
+                MakeDepth(&info, GL_DEPTH_COMPONENT16, 16);
+            }
+            break;
+        default:
+            break;
+    }
+    return info;
+}
+
+uint32_t GLSurface_StoredFormat(uint32_t format, GLFormatUse use) {
+    const bool isDepth = use == GLFormatUse::DepthStencil;
+    switch (format) {
+        case SVGA3D_R5G6B5:
+        case SVGA3D_B5G6R5_UNORM:
+            return glManager.es2Compatibility ? format : SVGA3D_X8R8G8B8;
+        case SVGA3D_Z_D15S1:
+            return SVGA3D_Z_D24S8;
+        case SVGA3D_LUMINANCE4_ALPHA4:
+            return SVGA3D_LUMINANCE8_ALPHA8;
+        case SVGA3D_CxV8U8:
+            return SVGA3D_Q8W8V8U8;
+        case SVGA3D_R32G32B32A32_TYPELESS:
+            return SVGA3D_R32G32B32A32_FLOAT;
+        case SVGA3D_R32G32B32_TYPELESS:
+            return SVGA3D_R32G32B32_FLOAT;
+        case SVGA3D_R16G16B16A16_TYPELESS:
+            return SVGA3D_R16G16B16A16_UNORM;
+        case SVGA3D_R32G32_TYPELESS:
+            return SVGA3D_R32G32_FLOAT;
+        case SVGA3D_R32G8X24_TYPELESS:
+        case SVGA3D_R32_FLOAT_X8X24_TYPELESS:
+        case SVGA3D_X32_G8X24_UINT:
+            return SVGA3D_D32_FLOAT_S8X24_UINT;
+        case SVGA3D_R10G10B10A2_TYPELESS:
+        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
+            return SVGA3D_R10G10B10A2_UNORM;
+        case SVGA3D_R8G8B8A8_TYPELESS:
+            return SVGA3D_R8G8B8A8_UNORM;
+        case SVGA3D_R16G16_TYPELESS:
+            return SVGA3D_R16G16_UNORM;
+        case SVGA3D_R32_TYPELESS:
+            return isDepth ? SVGA3D_D32_FLOAT : SVGA3D_R32_FLOAT;
+        case SVGA3D_R24G8_TYPELESS:
+        case SVGA3D_R24_UNORM_X8:
+        case SVGA3D_X24_G8_UINT:
+            return SVGA3D_D24_UNORM_S8_UINT;
+        case SVGA3D_R8G8_TYPELESS:
+            return SVGA3D_R8G8_UNORM;
+        case SVGA3D_R16_TYPELESS:
+            return isDepth ? SVGA3D_D16_UNORM : SVGA3D_R16_UNORM;
+        case SVGA3D_R8_TYPELESS:
+            return SVGA3D_R8_UNORM;
+        case SVGA3D_BC4_TYPELESS:
+            return SVGA3D_BC4_UNORM;
+        case SVGA3D_BC5_TYPELESS:
+            return SVGA3D_BC5_UNORM;
+        default:
+            return format;
+    }
+}
+
+GLViewFormat GLManagerUtil_SubstituteViewFormat(uint32_t format) {
+    if (!glManager.gl44) {
+        switch (format) {
+            case SVGA3D_R16G16B16A16_SNORM:
+                return {SVGA3D_R16G16B16A16_SINT, true};
+            case SVGA3D_R16_SNORM:
+                return {SVGA3D_R16_SINT, true};
+            case SVGA3D_R8_SNORM:
+                return {SVGA3D_R8_SINT, true};
+            case SVGA3D_R8G8B8A8_SNORM:
+                return {SVGA3D_R8G8B8A8_SINT, true};
+            case SVGA3D_R16G16_SNORM:
+                return {SVGA3D_R16G16_SINT, true};
+            case SVGA3D_R8G8_SNORM:
+                return {SVGA3D_R8G8_SINT, true};
+            default:
+                break;
+        }
+    }
+    return {format, false};
+}
+
+bool GLFormat_IsSRGB(uint32_t format) {
+    return (SVGA3dFormat_GetInfo(format).flags & SVGA3D_FMT_SRGB) != 0;
+}
+
+bool GLFormat_IsDepth(uint32_t format) {
+    switch (format) {
+        case SVGA3D_Z_D32:
+        case SVGA3D_Z_D16:
+        case SVGA3D_Z_D24S8:
+        case SVGA3D_Z_D15S1:
+        case SVGA3D_Z_D24X8:
+        case SVGA3D_D32_FLOAT_S8X24_UINT:
+        case SVGA3D_D32_FLOAT:
+        case SVGA3D_D24_UNORM_S8_UINT:
+        case SVGA3D_Z_DF16:
+        case SVGA3D_Z_DF24:
+        case SVGA3D_Z_D24S8_INT:
+        case SVGA3D_D16_UNORM:
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool GLFormat_IsCompressed(uint32_t format) {
+    return (SVGA3dFormat_GetInfo(format).flags & SVGA3D_FMT_COMPRESSED) != 0;
+}
+
+bool GLFormat_HasPairs(uint32_t format) {
+    return SVGA3dFormat_GetInfo(format).block == Svga3dExtent{2, 1, 1};
+}

@@ -1,0 +1,49 @@
+#include "vmmon/soft/chips/pit.h"
+
+#include <gtest/gtest.h>
+
+namespace soft {
+namespace {
+
+// How many ticks a guest gets that serves each at once.
+int TicksUntil(TickSchedule* schedule, uint64_t* nowNs, uint64_t endNs, uint64_t periodNs) {
+    int ticks = 0;
+    while ((*nowNs = schedule->DueNs()) <= endNs) {
+        ticks += schedule->Take(*nowNs, periodNs);
+    }
+    return ticks;
+}
+
+TEST(TickSchedule, MissedTicksComeLateButNotWithoutEnd) {
+    TickSchedule schedule;
+    schedule.Start(1000);
+    uint64_t nowNs = 0;
+    EXPECT_EQ(10, TicksUntil(&schedule, &nowNs, 10'000, 1000));
+    EXPECT_TRUE(schedule.Take(20'500, 1000));  // of 11 to 20
+    EXPECT_EQ(21'000u, schedule.PeriodEndNs());
+    EXPECT_EQ(19, TicksUntil(&schedule, &nowNs, 30'000, 1000));
+    EXPECT_TRUE(schedule.Take(10'000'500, 1000));
+    EXPECT_EQ(200, TicksUntil(&schedule, &nowNs, 10'100'000, 1000));
+}
+
+TEST(TickSchedule, APauseIsNotMadeUpFor) {
+    TickSchedule schedule;
+    schedule.Start(1000);
+    EXPECT_TRUE(schedule.Take(50'500, 1000));
+    schedule.DropLate();
+    uint64_t nowNs = 0;
+    EXPECT_EQ(10, TicksUntil(&schedule, &nowNs, 60'000, 1000));
+}
+
+TEST(TickSchedule, TheLastTickIsNotEarly) {
+    TickSchedule schedule;
+    schedule.Start(1000);
+    EXPECT_TRUE(schedule.Take(5500, 1000));  // four more are late
+    EXPECT_FALSE(schedule.Take(5900, 0));
+    EXPECT_EQ(6000u, schedule.DueNs());
+    EXPECT_TRUE(schedule.Take(6000, 0));
+    EXPECT_EQ(kNever, schedule.DueNs());
+}
+
+}  // namespace
+}  // namespace soft

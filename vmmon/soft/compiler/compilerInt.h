@@ -1,0 +1,284 @@
+// What the parts of the compiler share: compiler.cc keeps the code and enters it, blockPlans.cc
+// says what is done with each instruction of a block, and blockCompiler.cc and vectorCompiler.cc
+// write it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "vmmon/soft/compiler/assembler.h"
+#include "vmmon/soft/compiler/compiler.h"
+#include "vmmon/soft/memory.h"
+
+namespace soft {
+
+// Scratch registers, and the processor's record.
+inline constexpr HostRegister kAX = 0;
+inline constexpr HostRegister kCX = 1;
+inline constexpr HostRegister kDX = 2;
+inline constexpr HostRegister kHostStack = 4;
+inline constexpr HostRegister kRecord = 5;
+inline constexpr HostRegister kSI = 6;
+inline constexpr HostRegister kDI = 7;
+
+// Where the guest's registers are; kNoRegister: in the record.
+inline constexpr HostRegister kHomes[kRegisters] = {
+    9, 10,          11,          3,           14, 15, 6,           7,  // RAX to RDI
+    8, kNoRegister, kNoRegister, kNoRegister, 12, 13, kNoRegister, kNoRegister};
+
+// RBP points behind the record's start, so that the short displacements reach more of it.
+inline constexpr ptrdiff_t kRecordBias = 64;
+
+// How compiled code was left, in EAX. Other values are the numbers of links.
+inline constexpr uint32_t kRIPIsSet = UINT32_MAX;
+inline constexpr uint32_t kAtOffset = 1u << 31;   // in the page, in the low bits
+inline constexpr uint32_t kChangedAt = 3u << 30;  // the same
+inline constexpr uint32_t kOffsetMask = 0xFFFF;
+
+// The conditions of jumps.
+enum Condition : unsigned {
+    kIfBelow = 2,
+    kIfNotBelow = 3,
+    kIfZero = 4,
+    kIfNotZero = 5,
+    kIfNotAbove = 6,
+    kIfNotGreater = 14,
+};
+
+// A jump to other code, and where its distance is.
+struct Compiler::Link {
+    uint8_t* distance;
+    const uint8_t* target;  // the host address of the block; null for one in another page
+    uint8_t* expected;      // for such a one, where the code has that address
+};
+
+// An instruction that the interpreter executes for compiled code.
+struct Compiler::Site {
+    Instruction in;
+    const uint8_t* host;  // of its block
+    bool isLast;          // no code follows, even if the next instruction does
+};
+
+// The table through which code is found: sets of four, one cache line each.
+struct alignas(64) CodeSet {
+    uint64_t keys[4];  // a block's host address and CodeTagOf
+    const uint8_t* code[4];
+};
+inline constexpr size_t kCodeSets = 8192;
+inline constexpr unsigned kCodeSetShift = 13;
+
+struct Compiler::Storage {
+    static constexpr size_t kMaxSites = 1 << 18;
+    static constexpr size_t kMaxLinks = 1 << 17;
+    CodeSet sets[kCodeSets];
+    uint8_t nextVictim[kCodeSets];
+    Site sites[kMaxSites];
+    Link links[kMaxLinks];
+};
+
+// Writes the code of one block.
+class BlockCompiler {
+  public:
+    // More than the code, the sites and the links of any block take up.
+    static constexpr size_t kMaxCodeBytes = 32768;
+    static constexpr size_t kMaxParts = 512;
+
+    BlockCompiler(Compiler* compiler, const Compiler::Source& source);
+    // False for a block that isn't worth it.
+    bool Run();
+    uint8_t* Code() const { return start_; }
+    uint8_t* End() const { return asm_.Next(); }
+
+  private:
+    static constexpr size_t kMaxRecords = kBlockBytes + 1;
+
+    enum class FlagsIn : uint8_t { None, Carry, All };
+    enum class FlagsOut : uint8_t { None, All, Product, One };
+    enum class Kind : uint8_t {
+        Call,  // the interpreter's handler
+        Nothing,
+        Plain,  // a ModRM byte with the fields of Plan
+        MoveImmediate,
+        Address,
+        ShiftByCL,
+        SwapBytes,
+        Extend,
+        ExtendToRDX,
+        MultiplyWide,
+        Divide,
+        CompareAndExchange,
+        Bits,
+        BitScan,
+        Push,
+        PushImmediate,
+        PushFlags,
+        Pop,
+        Leave,
+        JumpIf,
+        Jump,
+        JumpToOperand,
+        CallRelative,
+        CallOperand,
+        Return,
+        String,
+        ClearInterrupts,
+        Vector,
+        Fence,
+    };
+
+    // What an instruction does with its vector registers.
+    struct VectorPlan {
+        enum class Use : uint8_t {
+            Change,  // the first operand, by the second
+            Load,    // the same, whose old value doesn't matter
+            Store,   // the second operand is written
+            Shift,   // the second operand, by an immediate
+            FromGeneral,
+            ToGeneral,
+            StoreGeneral,
+            ToFlags,
+        } use = Use::Change;
+        uint8_t memoryBytes = 0;
+        bool aligned = false;
+        bool computes = false;  // by the rules of MXCSR
+        bool replaces = false;  // all of the first operand
+        uint8_t immediateMask = 0;
+    };
+
+    // How an instruction is written.
+    struct Plan {
+        Kind kind = Kind::Call;
+        bool observes = true;  // its site may see the flags from before it
+        uint32_t opcode = 0;
+        int8_t digit = -1;  // in place of the first operand
+        uint8_t immediateBytes = 0;
+        uint8_t regBytes = 0;
+        uint8_t rmBytes = 0;
+        bool readsReg = false;
+        bool writesReg = false;
+        bool readsRM = false;
+        bool writesRM = false;
+        bool locked = false;
+        FlagsIn flagsIn = FlagsIn::None;
+        FlagsOut flagsOut = FlagsOut::None;
+        VectorPlan vector = {};
+    };
+
+    // The opcode as rows have it, without prefixes that don't belong to it.
+    struct Shape {
+        uint32_t opcode;
+        uint32_t vectorPrefix;
+        bool locked;
+    };
+
+    struct Detour {  // to the interpreter, off the straight path
+        uint8_t* jumps[6];
+        unsigned count;
+        uint32_t site;  // the first one
+        uint32_t numSites;
+        const uint8_t* resume;
+    };
+    struct Exit {
+        enum class Kind : uint8_t { Link, Poll, PollOwnStart, Address } kind;
+        uint8_t* jump;
+        int64_t target;  // from the page's start
+    };
+
+    // ---- blockPlans.cc ----
+    Shape ShapeOf(const Instruction& in) const;
+    Plan PlanFor(const Instruction& in) const;
+    bool PlanArithmetic(const Instruction& in, uint32_t opcode, Plan* plan) const;
+    bool PlanGroup3(const Instruction& in, uint32_t opcode, Plan* plan) const;
+    bool PlanShift(const Instruction& in, uint32_t opcode, Plan* plan) const;
+    bool PlanMove(const Instruction& in, uint32_t opcode, Plan* plan) const;
+    bool PlanBits(const Instruction& in, uint32_t opcode, Plan* plan) const;
+    bool PlanBranch(const Instruction& in, uint32_t opcode, Plan* plan) const;
+    bool IsReachable(const Instruction& in) const;
+    void FindNeededFlags();
+
+    // ---- blockCompiler.cc ----
+    Operand Field(const void* field) const {
+        return Operand::Memory(
+            kRecord, static_cast<int32_t>(static_cast<const char*>(field) -
+                                          reinterpret_cast<const char*>(&cpu_) - kRecordBias));
+    }
+    Operand RegisterField(unsigned reg) const { return Field(&cpu_.regs[reg]); }
+    void WriteComparison();
+    void WriteInstruction(const Instruction& in, const Plan& plan);
+    void WritePlain(const Instruction& in, const Plan& plan);
+    void WriteProduct(const Instruction& in, const Plan& plan);
+    void WriteQuotient(const Instruction& in, const Plan& plan);
+    void WriteBits(const Instruction& in, const Plan& plan);
+    void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
+    void WriteStackOperation(const Instruction& in, const Plan& plan);
+    size_t CountStackRun(size_t first) const;
+    void WriteStackRun(size_t first, size_t count);
+    void WriteString(const Instruction& in, const Plan& plan);
+    void WriteBranch(const Instruction& in, const Plan& plan);
+    void WriteColdParts();
+
+    void NeedFlags();  // in the host's register; changes RAX
+    void NeedCarry();
+    void SaveFlags();  // changes RAX
+    void SaveOneFlag(unsigned bit, unsigned condition);
+
+    HostRegister Place(uint8_t offset, unsigned bytes, bool isRead, HostRegister scratch,
+                       bool avoidRex = false);
+    void PutBack(uint8_t offset, HostRegister placed);
+    void LoadGuest(HostRegister to, unsigned reg);
+    void StoreGuest(unsigned reg, HostRegister from);
+
+    Operand AddressOperand(const Instruction& in);
+    void WriteAddress(const Instruction& in);
+    // From the linear address in RCX to that of the host.
+    void Translate(unsigned bytes, Access access, bool aligned = false);
+    void TranslateOperand(const Instruction& in, unsigned bytes, Access access,
+                          bool aligned = false);
+    // Checks that code may be fetched from the address in RCX.
+    void CheckFetch();
+    void Detach(uint8_t* jump) { detour_.jumps[detour_.count++] = jump; }
+    void CallSite(const Instruction& in);
+    uint32_t AddSite(const Instruction& in);
+    void PushNextRIP(const Instruction& in);
+    void GoTo(int64_t target, int64_t from, int condition);
+    void WriteFarExit(const Exit& exit);
+    void WriteExit(const Exit& exit);
+    void PollOr(uint32_t result);
+    void LeaveWith(uint32_t result);
+
+    // ---- vectorCompiler.cc ----
+    static std::optional<VectorPlan> VectorPlanFor(const Instruction& in, uint32_t opcode,
+                                                   uint32_t prefix);
+    bool PlanVector(const Instruction& in, const Shape& shape, Plan* plan) const;
+    void NeedMXCSR();
+    void WriteVector(const Instruction& in, const Plan& plan);
+
+    Compiler& compiler_;
+    CPU& cpu_;
+    const Compiler::Source source_;
+    const bool is64Bit_;
+    const bool isUser_;
+    const bool hasSSE_;
+    const int64_t startOffset_;  // in the page
+    uint8_t* const start_;
+    Assembler asm_;
+    const uint8_t* ownStart_ = nullptr;  // behind the comparison
+    uint8_t* changed_[kBlockBytes / 8 + 3];
+    size_t numChanged_ = 0;
+
+    size_t count_ = 0;
+    Plan plans_[kMaxRecords];
+    bool flagsNeeded_[kMaxRecords];  // in the record, behind the instruction
+    bool flagsInHost_ = false;
+    bool holdsMXCSR_ = false;
+    bool ended_ = false;  // nothing follows the last instruction
+
+    Detour detour_ = {};  // of the running instruction
+    Detour detours_[kMaxRecords];
+    size_t numDetours_ = 0;
+    Exit exits_[kMaxRecords + 1];
+    size_t numExits_ = 0;
+};
+
+}  // namespace soft

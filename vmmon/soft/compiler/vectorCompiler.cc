@@ -1,0 +1,254 @@
+// SSE and SSE2. The guest's registers stay in the record; two of the host's take them for each
+// instruction, which is otherwise written as it came. What belongs to MMX is left to the
+// interpreter.
+//
+// The host's MXCSR has the guest's value from the first instruction that computes with it until the
+// code is left. The mode's tag says that all its exceptions are masked.
+#include "vmmon/soft/compiler/compilerInt.h"
+#include "vmmon/soft/instructions/instructions.h"
+
+namespace soft {
+namespace {
+
+// The prefixes of packed singles and doubles and of single ones.
+constexpr uint32_t kPS = 0;
+constexpr uint32_t kPD = 0x66;
+constexpr uint32_t kSS = 0xF3;
+constexpr uint32_t kSD = 0xF2;
+
+constexpr HostRegister kFirst = 0;  // of the host's vector registers
+constexpr HostRegister kSecond = 1;
+
+constexpr uint8_t kWhole = sizeof(Vector128);
+
+bool IsIn(uint32_t value, uint32_t first, uint32_t last) { return value - first <= last - first; }
+
+}  // namespace
+
+// Nothing for an instruction that isn't known. The decoder has refused those that don't exist.
+std::optional<BlockCompiler::VectorPlan> BlockCompiler::VectorPlanFor(const Instruction& in,
+                                                                      uint32_t opcode,
+                                                                      uint32_t prefix) {
+    using Use = VectorPlan::Use;
+    const bool isScalar = prefix == kSS || prefix == kSD;
+    const uint8_t scalarBytes = prefix == kSS ? 4 : 8;
+    const uint8_t width = isScalar ? scalarBytes : kWhole;
+    const auto bytes = in.operandBytes;
+    switch (opcode) {
+        case 0x10:
+            return VectorPlan{.use = isScalar && !in.inMemory ? Use::Change : Use::Load,
+                              .memoryBytes = width};
+        case 0x11:
+            return VectorPlan{.use = Use::Store, .memoryBytes = width};
+        case 0x12:
+        case 0x16:
+            return VectorPlan{.use = Use::Change, .memoryBytes = 8};
+        case 0x13:
+        case 0x17:
+            return VectorPlan{.use = Use::Store, .memoryBytes = 8};
+        case 0x28:
+            return VectorPlan{.use = Use::Load, .memoryBytes = kWhole, .aligned = true};
+        case 0x29:
+        case 0x2B:
+            return VectorPlan{.use = Use::Store, .memoryBytes = kWhole, .aligned = true};
+        case 0x2A:
+            return isScalar ? std::optional(VectorPlan{
+                                  .use = Use::FromGeneral, .memoryBytes = bytes, .computes = true})
+                            : std::nullopt;
+        case 0x2C:
+        case 0x2D:
+            return isScalar
+                       ? std::optional(VectorPlan{
+                             .use = Use::ToGeneral, .memoryBytes = scalarBytes, .computes = true})
+                       : std::nullopt;
+        case 0x2E:
+        case 0x2F:
+            return VectorPlan{.use = Use::ToFlags,
+                              .memoryBytes = static_cast<uint8_t>(prefix == kPS ? 4 : 8),
+                              .computes = true};
+        case 0x50:
+            return VectorPlan{.use = Use::ToGeneral};
+        case 0x5A: {
+            const uint8_t source = prefix == kPS ? 8 : width;
+            return VectorPlan{.use = Use::Change,
+                              .memoryBytes = source,
+                              .aligned = prefix == kPD,
+                              .computes = true};
+        }
+        case 0xC2:
+            return VectorPlan{.use = Use::Change,
+                              .memoryBytes = width,
+                              .aligned = !isScalar,
+                              .computes = true,
+                              .immediateMask = 7};
+        case 0xC6:
+            return VectorPlan{.use = Use::Change,
+                              .memoryBytes = kWhole,
+                              .aligned = true,
+                              .immediateMask = UINT8_MAX};
+        case 0x5B:
+            return VectorPlan{
+                .use = Use::Change, .memoryBytes = kWhole, .aligned = true, .computes = true};
+        case 0xE6:
+            return prefix == kSS
+                       ? VectorPlan{.use = Use::Change, .memoryBytes = 8, .computes = true}
+                       : VectorPlan{.use = Use::Change,
+                                    .memoryBytes = kWhole,
+                                    .aligned = true,
+                                    .computes = true};
+        case 0x70:
+            return prefix != kPS ? std::optional(VectorPlan{.use = Use::Change,
+                                                            .memoryBytes = kWhole,
+                                                            .aligned = true,
+                                                            .immediateMask = UINT8_MAX})
+                                 : std::nullopt;
+        case 0x6F:
+        case 0x7F:
+            return prefix != kPS
+                       ? std::optional(VectorPlan{.use = opcode == 0x6F ? Use::Load : Use::Store,
+                                                  .memoryBytes = kWhole,
+                                                  .aligned = prefix == kPD})
+                       : std::nullopt;
+        case 0x7E:
+            return prefix == kSS ? std::optional(VectorPlan{.use = Use::Load, .memoryBytes = 8})
+                   : prefix == kPD
+                       ? std::optional(VectorPlan{.use = Use::StoreGeneral, .memoryBytes = bytes})
+                       : std::nullopt;
+        default:
+            break;
+    }
+    if (opcode == 0x14 || opcode == 0x15 || IsIn(opcode, 0x54, 0x57)) {
+        return VectorPlan{.use = Use::Change, .memoryBytes = kWhole, .aligned = true};
+    }
+    if (IsIn(opcode, 0x51, 0x5F)) {
+        return VectorPlan{
+            .use = Use::Change, .memoryBytes = width, .aligned = !isScalar, .computes = true};
+    }
+    if (prefix != kPD) {
+        return {};
+    }
+    switch (opcode) {  // integers
+        case 0x6E:
+            return VectorPlan{.use = Use::FromGeneral, .memoryBytes = bytes, .replaces = true};
+        case 0x71:
+        case 0x72:
+        case 0x73:
+            return VectorPlan{.use = Use::Shift, .immediateMask = UINT8_MAX};
+        case 0xC4:
+            return VectorPlan{.use = Use::FromGeneral, .memoryBytes = 2, .immediateMask = 7};
+        case 0xC5:
+            return VectorPlan{.use = Use::ToGeneral, .immediateMask = 7};
+        case 0xD6:
+            return VectorPlan{.use = Use::Store, .memoryBytes = 8};
+        case 0xD7:
+            return VectorPlan{.use = Use::ToGeneral};
+        case 0xE7:
+            return VectorPlan{.use = Use::Store, .memoryBytes = kWhole, .aligned = true};
+        case 0xF7:
+            return {};
+        default:
+            return IsIn(opcode, 0x60, 0x6D) || IsIn(opcode, 0x74, 0x76) || IsIn(opcode, 0xD1, 0xFE)
+                       ? std::optional(
+                             VectorPlan{.use = Use::Change, .memoryBytes = kWhole, .aligned = true})
+                       : std::nullopt;
+    }
+}
+
+bool BlockCompiler::PlanVector(const Instruction& in, const Shape& shape, Plan* plan) const {
+    constexpr uint32_t kFences = 0x0FAE;
+    if (shape.opcode == kFences && !in.inMemory && shape.vectorPrefix == kPS) {
+        constexpr unsigned kFullFence = 6;
+        *plan = {.kind = DigitOf(in) == kFullFence ? Kind::Fence : Kind::Nothing,
+                 .observes = false};
+        return true;
+    }
+    if (!hasSSE_ || shape.opcode >> 8 != 0x0F) {
+        return false;
+    }
+    const std::optional<VectorPlan> found =
+        VectorPlanFor(in, shape.opcode & 0xFF, shape.vectorPrefix);
+    if (!found) {
+        return false;
+    }
+    *plan = {.kind = Kind::Vector,
+             .observes = in.inMemory || found->computes,
+             .opcode = shape.vectorPrefix << 16 | shape.opcode,
+             .flagsOut = found->use == VectorPlan::Use::ToFlags ? FlagsOut::All : FlagsOut::None,
+             .vector = *found};
+    return true;
+}
+
+void BlockCompiler::NeedMXCSR() {
+    if (!holdsMXCSR_) {
+        asm_.Emit(0x80, 1, 7, Field(&cpu_.holdsMXCSR));
+        asm_.Put<uint8_t>(0);
+        uint8_t* const isThere = asm_.JumpIf(kIfNotZero);
+        asm_.CallTo(compiler_.loadMXCSR_);
+        asm_.BindHere(isThere);
+        holdsMXCSR_ = true;
+        flagsInHost_ = false;
+    }
+}
+
+void BlockCompiler::WriteVector(const Instruction& in, const Plan& plan) {
+    constexpr uint32_t kLoadWhole = 0x0F28;  // MOVAPS
+    constexpr uint32_t kStoreWhole = 0x0F29;
+    using Use = VectorPlan::Use;
+    const VectorPlan& vector = plan.vector;
+    const auto home = [&](uint8_t offset) { return Field(&cpu_.fx.xmm[RegisterAt(offset)]); };
+    const bool writesMemory =
+        in.inMemory && (vector.use == Use::Store || vector.use == Use::StoreGeneral);
+    if (vector.computes) {
+        NeedMXCSR();
+    }
+    if (in.inMemory) {
+        TranslateOperand(in, vector.memoryBytes, writesMemory ? Access::Write : Access::Read,
+                         vector.aligned);
+    }
+    Operand rm = Operand::Memory(kCX);
+    const bool isGeneralRM = vector.use == Use::FromGeneral || vector.use == Use::StoreGeneral;
+    if (!in.inMemory && isGeneralRM) {
+        rm = Operand::Register(Place(in.rm, in.operandBytes, vector.use == Use::FromGeneral, kAX));
+    } else if (!in.inMemory) {
+        rm = Operand::Register(kSecond);
+        asm_.Emit(kLoadWhole, 4, kSecond, home(in.rm));
+    }
+    HostRegister reg = kFirst;
+    if (vector.use == Use::ToGeneral) {
+        reg = Place(in.reg, in.operandBytes, false, kDX);
+    } else if (vector.use == Use::Shift) {
+        reg = static_cast<HostRegister>(DigitOf(in));
+    } else if (vector.use != Use::Load && !vector.replaces) {
+        asm_.Emit(kLoadWhole, 4, kFirst, home(in.reg));
+    }
+    const bool isWide = in.operandBytes == 8 && (isGeneralRM || vector.use == Use::ToGeneral);
+    asm_.Emit(plan.opcode, isWide ? 8 : 4, reg, rm);
+    if (vector.immediateMask != 0) {
+        asm_.Put(static_cast<uint8_t>(in.immediate & vector.immediateMask));
+    }
+    switch (vector.use) {
+        case Use::Change:
+        case Use::Load:
+        case Use::FromGeneral:
+            asm_.Emit(kStoreWhole, 4, kFirst, home(in.reg));
+            break;
+        case Use::ToGeneral:
+            PutBack(in.reg, reg);
+            break;
+        case Use::Store:
+        case Use::Shift:
+            if (!in.inMemory) {
+                asm_.Emit(kStoreWhole, 4, kSecond, home(in.rm));
+            }
+            break;
+        case Use::StoreGeneral:
+            if (!in.inMemory) {
+                PutBack(in.rm, rm.base);
+            }
+            break;
+        case Use::ToFlags:
+            break;
+    }
+}
+
+}  // namespace soft
