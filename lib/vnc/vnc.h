@@ -50,6 +50,7 @@ enum VNCResult : uint32_t {
     VNC_BAD_MESSAGE = 192,    // the client sent what the protocol doesn't allow
     VNC_TOO_LARGE = 193,      // a screen beyond the protocol's 65535 pixels
     VNC_NO_MEMORY = 194,
+    VNC_REFUSED = 195,  // VNCServerConfig::refusal
 };
 // In English; never null.
 const char* VNCEncode_ErrorText(uint32_t result);
@@ -97,6 +98,9 @@ struct VNCServerCallbacks {
     // encode than one call may take time for. May be asked for again before it has happened.
     void (*scheduleUpdate)(void* me);
 
+    // The client has answered with the password or with another one. May be null.
+    void (*passwordTried)(void* me, bool isRight);
+
     void (*key)(void* me, uint16_t scancode, bool isPressed);
     void (*pointer)(void* me, const VNCPointerEvent& event);
     // In UTF-8, without NULs. Null: the client's clipboard isn't wanted.
@@ -113,6 +117,7 @@ struct VNCServerCallbacks {
 struct VNCServerConfig {
     std::string name;                         // of the desktop, in UTF-8
     std::optional<DesKeySchedule> key;        // with a key no client gets in without the password
+    std::string refusal;                      // tells the client why it doesn't get in at all
     std::shared_ptr<const VNCKeymap> keymap;  // for clients without scan codes; null: the built-in
     std::vector<int32_t> disabledEncodings;   // numbers of VNCEncode_GetEncoding
     unsigned maxFps = 30;                     // updates a second, at least 1
@@ -133,8 +138,12 @@ using VNCServerPtr = std::unique_ptr<VNCServer, VNCServerDeleter>;
                                                   const VNCServerCallbacks* callbacks, void* me);
 // Says hello to the client.
 [[nodiscard]] VNCResult VNCEncode_ServerStart(VNCServer* server);
-// The client has got past the handshake: it knows the password, if there is one.
-bool VNCEncode_ServerIsInSession(const VNCServer* server);
+enum class VNCStage : uint8_t {
+    Silent,     // the client hasn't said what it wants
+    Password,   // it was asked for the password: a person may be typing it
+    InSession,  // it has got past the handshake, so it knows the password if there is one
+};
+VNCStage VNCEncode_ServerGetStage(const VNCServer* server);
 // No callback runs any more, and no other call does anything. Buffers that are being sent or
 // received stay valid until Free.
 void VNCEncode_ServerShutdown(VNCServer* server);

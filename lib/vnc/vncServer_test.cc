@@ -170,6 +170,14 @@ TEST(VNCServer, LetsNobodyInWithoutThePassword) {
         EXPECT_EQ(client.error(), c.error == nullptr ? "" : c.error);
         EXPECT_EQ(client.name, c.error == nullptr ? "Größe" : "");
     }
+    for (const int version : {8, 7, 3}) {
+        VNCOwner owner({.refusal = "Not you"});
+        ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+        RfbClient client(owner.Transport());
+        EXPECT_FALSE(client.Open("", version));
+        EXPECT_EQ(client.error(), "refused: Not you") << version;
+        EXPECT_EQ(owner.result, VNC_REFUSED);
+    }
     // A client that takes the other way all the same.
     VNCOwner owner({.key = Des_SetKey("secret", DesMode::Encrypt)});
     ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);

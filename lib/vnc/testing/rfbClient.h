@@ -111,6 +111,7 @@ class RfbClient {
 
   private:
     bool Fail(std::string text);
+    bool Refused();  // reads the reason
     bool Read(void* buffer, size_t length);
     bool Read(std::vector<uint8_t>* buffer, size_t length);
     template <typename T>
