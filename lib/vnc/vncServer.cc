@@ -16,6 +16,7 @@ void StartSession(VNCServer* server) {
     VNCOutput& out = server->messages;
     server->picture.SetClientSize(server->picture.desktopWidth(), server->picture.desktopHeight());
     const miBox size = server->picture.ClientBox();
+    server->rough.Reset(size.x2, size.y2);
     out.U16(static_cast<uint32_t>(size.x2));
     out.U16(static_cast<uint32_t>(size.y2));
     const size_t formatAt = out.Reserve(RFB_PIXEL_FORMAT_LENGTH);

@@ -47,10 +47,21 @@ bool HasNews(const VNCServer* server) {
            news.extendedKeys || (news.size && client.canResize());
 }
 
-bool WantsUpdate(const VNCServer* server) {
+// The client would take an update.
+bool AwaitsUpdate(const VNCServer* server) {
     return server->isInSession && server->picture.HasPixels() &&
-           (server->requested || server->continuousArea) &&
-           (HasNews(server) || server->hasChanges || server->picture.IsDirty(WantedArea(server)));
+           (server->requested || server->continuousArea);
+}
+
+// A client that looks at a part of the picture gets no other.
+bool WantsAll(const VNCServer* server) {
+    return Rect_ContainsRect(WantedArea(server), server->picture.ClientBox());
+}
+
+bool WantsUpdate(const VNCServer* server) {
+    return AwaitsUpdate(server) &&
+           (HasNews(server) || server->hasChanges || server->picture.IsDirty(WantedArea(server)) ||
+            (server->rough.IsDue() && WantsAll(server)));
 }
 
 void PutCursor(VNCServer* server) {
@@ -127,11 +138,24 @@ void PlanPieces(VNCServer* server, const std::vector<miBox>& boxes) {
                 const miBox piece = {x, y, std::min(x + size.x, box.x2),
                                      std::min(y + size.y, box.y2)};
                 if (server->pieces.size() < kMaxPieces) {
-                    server->pieces.push_back(piece);
+                    server->pieces.push_back({piece, VNCDetail::Rough});
                 } else {
                     server->picture.MarkDirty(piece);
                 }
             }
+        }
+    }
+}
+
+// Adds some of what the client has only roughly. These pieces are large, and what changes next has
+// to wait for them, so an update has few.
+void PlanExactPieces(VNCServer* server) {
+    constexpr size_t kMost = 4;
+    const size_t count = server->pieces.empty() ? kMost : 1;
+    for (const miBox& box : server->rough.TakeDue(server->encoder.PieceSize(), count)) {
+        miBox piece;
+        if (Rect_Intersect(&piece, box, server->picture.ClientBox())) {
+            server->pieces.push_back({piece, VNCDetail::Exact});
         }
     }
 }
@@ -143,12 +167,18 @@ std::vector<VNCCopy> PlanPicture(VNCServer* server) {
     std::vector<VNCCopy> copies;
     // A cursor in the picture would be copied with it.
     const bool mayCopy = server->client.copyRect && server->client.drawsCursor();
-    const bool isAll = Rect_ContainsRect(area, picture.ClientBox());
+    const bool isAll = WantsAll(server);
     if (mayCopy && isAll) {
         copies = server->scroll.Find(&picture);
+        for (const VNCCopy& copy : copies) {
+            server->rough.Copied(copy.to, copy.from);
+        }
     }
     const std::vector<miBox> boxes = picture.TakeDirty(area);
     PlanPieces(server, boxes);
+    if (isAll) {
+        PlanExactPieces(server);
+    }
     if (!mayCopy) {
         server->scroll.Reset();
     } else if (!isAll) {
@@ -180,6 +210,7 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
                                          picture.ClientBox().y2 != picture.desktopHeight());
     if (isNewSize) {
         picture.SetClientSize(picture.desktopWidth(), picture.desktopHeight());
+        server->rough.Reset(picture.desktopWidth(), picture.desktopHeight());
     }
     if (isNewSize || isNewFormat) {
         server->scroll.Reset();
@@ -270,6 +301,10 @@ void EndUpdate(VNCServer* server, int64_t now) {
 
 void VNCServerWake(VNCServer* server) {
     bool needsPoll = false;
+    if (AwaitsUpdate(server) && server->rough.IsAny() && WantsAll(server)) {
+        server->rough.Pass(server->callbacks->nowUs(server->me));
+        needsPoll = !server->rough.IsDue();  // there will be more to send in a moment
+    }
     const bool mayGoOn = server->result == VNC_SUCCESS &&
                          (server->isUpdating || (WantsUpdate(server) && IsConfirmed(server)));
     if (mayGoOn && CanEncode(server)) {
@@ -318,12 +353,15 @@ VNCResult VNCEncode_ServerUpdate(VNCServer* server) {
             EndUpdate(server, now);
             break;
         }
-        const miBox piece = server->pieces.front();
+        const VNCServer::Piece piece = server->pieces.front();
         server->pieces.pop_front();
-        if (!server->encoder.PutRect(server->picture, piece, &server->output)) {
+        const std::optional<VNCDetail> detail =
+            server->encoder.PutRect(server->picture, piece.box, piece.least, &server->output);
+        if (!detail) {
             server->result = VNC_NO_MEMORY;
             return VNC_NO_MEMORY;
         }
+        server->rough.Sent(piece.box, *detail == VNCDetail::Exact);
         if (server->output.building.size() >= kFlushSize) {
             server->output.Flush(server->callbacks->send, server->me);
             if (!CanEncode(server)) {
