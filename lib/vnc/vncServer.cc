@@ -132,6 +132,7 @@ constexpr VNCEncoding kEncodings[] = {
     {RFB_LAST_RECT, "LastRect"},
     {RFB_CURSOR, "Cursor"},
     {RFB_CURSOR_WITH_ALPHA, "CursorWithAlpha"},
+    {RFB_POINTER_MOVEMENT, "PointerMovement"},
     {RFB_EXTENDED_KEYS, "ExtendedKeys"},
     {RFB_LED_STATE, "LEDState"},
     {RFB_EXTENDED_DESKTOP_SIZE, "ExtendedDesktopSize"},
@@ -147,7 +148,8 @@ VNCServer::VNCServer(VNCServerConfig serverConfig, const VNCServerCallbacks* ser
       callbacks(serverCallbacks),
       me(owner),
       keyboard(serverCallbacks, owner, config.keymap ? config.keymap : VNCKeymap_NewDefault()),
-      pointer(serverCallbacks, owner) {}
+      pointer(serverCallbacks, owner,
+              config.guestPointer ? config.guestPointer : std::make_shared<VNCGuestPointer>()) {}
 
 void VNCServerDeleter::operator()(VNCServer* server) const { VNCEncode_ServerFree(server); }
 
@@ -292,6 +294,7 @@ void VNCEncode_ServerSetLEDState(VNCServer* server, uint8_t leds) {
 
 void VNCEncode_ServerSetPointerMode(VNCServer* server, VNCPointerMode mode) {
     server->pointer.SetMode(mode);
+    VNCServerWake(server);
 }
 
 std::span<const VNCEncoding> VNCEncode_GetEncodings() { return kEncodings; }

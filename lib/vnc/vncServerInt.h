@@ -72,6 +72,7 @@ struct VNCServer {
         bool desktopSize = false;
         bool extendedDesktopSize = false;
         bool ledState = false;
+        bool pointerMovement = false;
         bool extendedKeys = false;
         bool fence = false;
         bool continuousUpdates = false;
@@ -82,6 +83,7 @@ struct VNCServer {
     VNCEncoderSettings wanted;  // from the next update on
     VNCKeyboard keyboard;
     VNCPointer pointer;
+    VNCPointerMode toldPointerMode = VNCPointerMode::Absolute;  // to a client that can follow
 
     // ---- The picture
     VNCPicture picture;

@@ -616,6 +616,25 @@ TEST(VNCServer, CursorStaysWhereItIsOnTheDesktop) {
     EXPECT_EQ(client.At(40, 20), 0xFFFFFFU);
 }
 
+TEST(VNCServer, TellsWhetherTheGuestTakesPositions) {
+    VNCOwner owner;
+    owner.SetScreen(640, 480, kBlue);
+    VNCEncode_ServerSetPointerMode(owner.server.get(), VNCPointerMode::Relative);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.RequestUpdate(false);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    EXPECT_EQ(client.isPointerAbsolute, -1);
+    client.SetEncodings({RFB_RAW, RFB_POINTER_MOVEMENT});
+    for (const auto mode : {VNCPointerMode::Relative, VNCPointerMode::Absolute}) {
+        VNCEncode_ServerSetPointerMode(owner.server.get(), mode);
+        client.RequestUpdate(true);
+        ASSERT_TRUE(client.ReadUpdate()) << client.error();
+        EXPECT_EQ(client.isPointerAbsolute, mode == VNCPointerMode::Absolute);
+    }
+}
+
 TEST(VNCServer, UpdatesComeUnaskedWhenTheClientWantsIt) {
     VNCOwner owner;
     owner.SetScreen(64, 64, 0);

@@ -40,11 +40,15 @@ miBox WantedArea(const VNCServer* server) {
     return area;
 }
 
+bool HasNewPointerMode(const VNCServer* server) {
+    return server->client.pointerMovement && server->toldPointerMode != server->pointer.mode();
+}
+
 bool HasNews(const VNCServer* server) {
     const auto& news = server->news;
     const auto& client = server->client;
     return (news.cursor && client.drawsCursor()) || (news.leds && client.ledState) ||
-           news.extendedKeys || (news.size && client.canResize());
+           news.extendedKeys || (news.size && client.canResize()) || HasNewPointerMode(server);
 }
 
 // The client would take an update.
@@ -205,6 +209,7 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
     const bool tellsCursor = news.cursor && client.drawsCursor();
     const bool tellsLeds = news.leds && client.ledState;
     const bool tellsKeys = news.extendedKeys;
+    const bool tellsPointer = HasNewPointerMode(server);
     const bool tellsSize = news.size && client.canResize();
     const bool isNewSize = tellsSize && (picture.ClientBox().x2 != picture.desktopWidth() ||
                                          picture.ClientBox().y2 != picture.desktopHeight());
@@ -222,7 +227,7 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
     // A client with the old message for sizes needs none when the size is the same.
     const bool putsSize = isNewSize || (tellsSize && client.extendedDesktopSize);
     const size_t count = copies.size() + server->pieces.size() + size_t{tellsCursor} + tellsLeds +
-                         tellsKeys + putsSize;
+                         tellsKeys + tellsPointer + putsSize;
     if (tellsSize && !putsSize) {
         news.size.reset();
     }
@@ -254,6 +259,13 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
     if (tellsKeys) {
         news.extendedKeys = false;
         VNCPutRectHeader(&out, {}, RFB_EXTENDED_KEYS);
+    }
+    if (tellsPointer) {
+        server->toldPointerMode = server->pointer.mode();
+        const bool isAbsolute = server->toldPointerMode == VNCPointerMode::Absolute;
+        VNCPutRectHeader(&out, Rect_Offset(picture.ClientBox(), {isAbsolute, 0}),
+                         RFB_POINTER_MOVEMENT);
+        server->pointer.ExpectMovement();
     }
     if (putsSize) {
         PutSize(server, *news.size);

@@ -567,6 +567,9 @@ bool RfbClient::ReadRect(bool* isLast) {
             return ReadCursor(box, false);
         case RFB_CURSOR_WITH_ALPHA:
             return ReadCursor(box, true);
+        case RFB_POINTER_MOVEMENT:
+            isPointerAbsolute = box.x1;
+            return true;
         case RFB_EXTENDED_KEYS:
             takesScancodes = true;
             return true;

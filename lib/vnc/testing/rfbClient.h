@@ -103,6 +103,7 @@ class RfbClient {
     int sizeReason = -1;
     int sizeStatus = -1;
     bool takesScancodes = false;
+    int isPointerAbsolute = -1;  // -1: not told
     bool offersContinuousUpdates = false;
     std::vector<std::string> fences;  // answers
     unsigned updates = 0;

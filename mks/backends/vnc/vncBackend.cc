@@ -48,6 +48,7 @@ constexpr uint64_t kMinBytesPerSecond = 8000;
 
 // Under the MKS lock.
 std::vector<std::unique_ptr<VNCBackend>> backends;
+std::shared_ptr<VNCGuestPointer> guestPointer;
 uint64_t lastKey;
 bool isPollTimerOn;
 
@@ -313,6 +314,7 @@ VNCServerConfig BuildConfig(const VNCBackendParams& params) {
         .key = params.key,
         .refusal = params.refusal,
         .keymap = MKSRemoteMgr_GetKeymap(),
+        .guestPointer = guestPointer,
         .maxFps = UpdatesPerSecond(params.isLocal ? settings.remoteDisplayMaxFPSLocalhost
                                                   : settings.remoteDisplayMaxFPS),
         .maxBytesPerSecond =
@@ -349,6 +351,7 @@ bool Start(VNCBackend* backend, int64_t delayUs) {
 }  // namespace
 
 void VNCBackend_Init() {
+    guestPointer = std::make_shared<VNCGuestPointer>();
     lastKey = 0;
     isPollTimerOn = false;
 }
