@@ -85,7 +85,7 @@ void VNCKeyboard::FixAltGr(Fix fix) {
     }
 }
 
-void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
+uint16_t VNCKeyboard::Prepare(const VNCKey& key) {
     uint16_t scancode = key.scancode;
     if ((key.flags & VNC_KEY_ANY_SHIFT) != 0) {
         FixShift(Fix::None);
@@ -107,8 +107,20 @@ void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
             scancode |= VNC_SCANCODE_ALTGR;
         }
     }
+    return scancode;
+}
+
+void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
+    static constexpr VNCKey kSpace = {.keysym = ' ', .scancode = 0x39, .flags = 0};
+    const VNCKey* last = &key;
+    if ((key.flags & VNC_KEY_DEAD) != 0) {
+        Send(Prepare(key), true);
+        Send(key.scancode, false);
+        last = &kSpace;
+    }
+    const uint16_t scancode = Prepare(*last);
     if (std::ranges::find(held_, keysym, &HeldKey::keysym) == held_.end()) {
-        held_.push_back({keysym, key.scancode});
+        held_.push_back({keysym, last->scancode});
     }
     Send(scancode, true);
 }

@@ -41,6 +41,8 @@ keysym.0x0037 = "0x08"
 keysym.0x00e4 = "0x28 letter"
 keysym.0x00e5 = "0x1e up"
 keysym.0x00e6 = "0x200"
+keysym.0x005e = "0x29 dead"
+keysym.0x0060 = "0x0d shift dead"
 )";
 
 TEST(VNCKeyboard, TypesWhatTheClientMeans) {
@@ -103,6 +105,11 @@ TEST(VNCKeyboard, TypesWhatTheClientMeans) {
          false,
          {Down('z'), Up('z'), Down(0xE4), Up(0x010000E4)},
          "15 -15 28 -28 "},
+        {"dead keys",
+         true,
+         false,
+         {Down('^'), Down('^'), Up('^'), Down('`'), Up('`')},
+         "29 -29 39 29 -29 39 -39 2a d -d -2a 39 -39 "},
         {"keys that nobody has",
          true,
          false,
