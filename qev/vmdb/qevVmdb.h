@@ -49,6 +49,12 @@ void QEVVmdb_Require(const char* name, VmdbError error);
 // Opens the socket through which further clients connect.
 bool QEVVmdb_ListenForClients();
 
+// The client that has written the command at or above `path`. Empty for this process's own.
+std::string QEVVmdb_GetClient(std::string_view path);
+// `lost` is called with every client that goes, once, however often it is registered. A command
+// that holds something for its client ends then: nobody else knows of it.
+void QEVVmdb_OnClientLost(void (*lost)(const std::string& client));
+
 // ---- Callback sets, which qev/vmdb/requests fills ----------------------------------------------
 
 // Each registers one set for the life of the process.
