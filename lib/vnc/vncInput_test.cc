@@ -156,7 +156,7 @@ constexpr VNCServerCallbacks kMove = {.pointer = [](void* me, const VNCPointerEv
 }};
 
 TEST(VNCPointer, BothPointersMeetAtTheEdges) {
-    GuestPointer guest = {800, 600, 400, 300};
+    GuestPointer guest = {800, 600, 420, 310};
     const auto shared = std::make_shared<VNCGuestPointer>();
     VNCPointer pointers[] = {{&kMove, &guest, shared}, {&kMove, &guest, shared}};
     const struct {
@@ -164,10 +164,10 @@ TEST(VNCPointer, BothPointersMeetAtTheEdges) {
         miPoint position;
         miPoint guest;
     } steps[] = {
-        {0, {10, 10}, {400, 300}},  // nobody knows where the guest's is
-        {0, {20, 5}, {410, 295}},   // it moves by as much
-        {0, {0, 5}, {0, 295}},      // and is at the edge when the client's is
-        {0, {30, 5}, {30, 295}},    // from here on they agree in x
+        {0, {10, 20}, {30, 30}},    // it isn't quite in the middle, where it would begin
+        {0, {20, 15}, {40, 25}},    // it moves by as much
+        {0, {0, 15}, {0, 25}},      // and is at the edge when the client's is
+        {0, {30, 15}, {30, 25}},    // from here on they agree in x
         {0, {30, 599}, {30, 599}},  // and now in y
         {0, {799, 100}, {799, 100}}, {1, {400, 300}, {400, 300}},  // also for another client
         {0, {900, 0}, {799, 0}},  // which may point beyond the picture
