@@ -104,7 +104,9 @@ Tables ReadTables() {
     std::array<int, 2> fds = {-1, -1};
     if (opened != nullptr && sscanf(opened, "%d %d", &fds[0], &fds[1]) > 0) {
         std::ranges::transform(fds, tables.texts.begin(), ReadFromStart);
-        return tables;
+        if (!tables.texts[0].empty()) {  // else the variable is older than the process
+            return tables;
+        }
     }
     tables.self = getuid();
     for (size_t i = 0; i < kPaths.size(); i++) {
