@@ -485,4 +485,43 @@ TEST_F(DiskLibTest, MakeDiskTurnsARawImageIntoASparseDisk) {
     EXPECT_EQ(std::filesystem::file_size(Path("d.vuvu")), 3u * 65536);
 }
 
+TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
+    const std::string makeDisk = std::filesystem::path(QEV_BINARY).parent_path() / "makeDisk";
+    if (!std::filesystem::exists(makeDisk)) {
+        GTEST_SKIP() << "makeDisk isn't built";
+    }
+    constexpr size_t kMegabyte = 1 << 20;
+    ASSERT_THAT(Shell(makeDisk + " d.vuvu 2"), IsEmpty());
+    DiskImage image(2 * kMegabyte);
+    Scribble("d.vuvu", &image, 1);
+    ASSERT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), IsEmpty());
+    image.resize(3 * kMegabyte);
+    EXPECT_TRUE(Holds("d.vuvu", image));
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), HasSubstr("has 3 MB already\nFAILED"));
+
+    const std::string machine =
+        "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+        "sata0:0.fileName = \"d.vuvu\"\ncheckpoint.vmState = \"m.vmss\"\n";
+    WriteFile("m.qev", machine);
+    WriteFile("m.vmss", "state");
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("m.qev is suspended"));
+    std::filesystem::remove(Path("m.vmss"));
+
+    CreateChild("d.vuvu", "child.vuvu");
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("child.vuvu builds on d.vuvu"));
+    EXPECT_THAT(Shell(makeDisk + " --grow child.vuvu 4"), HasSubstr("FAILED"));
+    DiskImage newer = image;
+    Scribble("child.vuvu", &newer, 2);
+    {
+        const TestDisk running = Open("child.vuvu");
+        EXPECT_THAT(Shell(makeDisk + " --raw child.vuvu raw"), HasSubstr("is in use"));
+        EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("is in use"));
+    }
+    ASSERT_THAT(Shell(makeDisk + " --raw child.vuvu raw"), IsEmpty());
+    EXPECT_EQ(ReadFile("raw"), Secret_AsText(newer));
+    EXPECT_THAT(Shell(makeDisk + " --raw d.vuvu raw"), HasSubstr("already exists\nFAILED"));
+    ASSERT_THAT(Shell(makeDisk + " --raw d.vuvu old"), IsEmpty());
+    EXPECT_EQ(ReadFile("old"), Secret_AsText(image));
+}
+
 }  // namespace

@@ -189,8 +189,6 @@ bool MKS_IsMKSThread() { return VThread_CurID() == threadId; }
 
 bool MKSThread_IsStopping() { return exitRequested; }
 
-void MKSThread_Wake() { Poll_NotifyChange(PollMaskMks); }
-
 bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t delayUs) {
     return !MachineIsStopped() && Poll_Callback(PollMaskMks, kCallbackFlags, callback, data,
                                                 PollRTime, delayUs, nullptr) == PollSuccess;
