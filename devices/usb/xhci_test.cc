@@ -506,7 +506,7 @@ TEST_F(XHCI, ComesBackFromACheckpointWithoutAHeldButton) {
     EXPECT_EQ(TestCheckpoint().Restore("usb_xhci"), CHECKPOINT_DONE);  // of a machine without one
 }
 
-TEST_F(XHCI, WorksAgainAfterAReset) {
+TEST_F(XHCI, IsResetAndRemoved) {
     Enumerate();
     Listen();
     Device* const device = Device_Lookup("usb_xhci");
@@ -516,6 +516,14 @@ TEST_F(XHCI, WorksAgainAfterAReset) {
     PlaceRegisters();
     StartController();
     Enumerate();
+    Listen();
+    Point(1, 1);
+    {
+        const RecLockScope scope(theCurrentVM->vmLock);
+        Device_Remove(device);
+    }
+    EXPECT_FALSE(VUsbTablet_IsActive());
+    EXPECT_THAT(RunTimers(), IsEmpty());
 }
 
 // All of these end, and the controller works again after its reset.

@@ -50,19 +50,13 @@ class LinuxPointer : public testing::Test {
         viewer_ = std::make_unique<RfbClient>(RfbSocket::Connect("127.0.0.1", port_));
         ASSERT_TRUE(viewer_->Open()) << viewer_->error();
     }
-    // Has the guest read both mice.
-    void Listen() {
-        guest_->Run(R"(
-modprobe -a usbhid hid-generic psmouse evdev
-for mouse in Pointer ImPS/2; do
-    until event=$(grep -A 5 "Name=.*$mouse" /proc/bus/input/devices | grep -o 'event[0-9]*'); do
-        sleep 0.1
-    done
-    until [ -e /dev/input/$event ]; do sleep 0.1; done
-    file=/tmp/${mouse%/*}
-    : >$file
-    cat /dev/input/$event >>$file 2>/dev/null &
-done
+    // Has the guest read a mouse.
+    void Listen(const std::string& mouse) {
+        guest_->Run("modprobe -a usbhid hid-generic psmouse evdev\nmouse=" + mouse + R"(
+until event=$(grep -A 5 "Name=.*$mouse" /proc/bus/input/devices | grep -o 'event[0-9]*') &&
+    [ -e /dev/input/$event ]; do sleep 0.1; done
+: >/tmp/$mouse
+cat /dev/input/$event >>/tmp/$mouse 2>/dev/null &
 sleep 1)");  // Linux drops what comes just after the first reader
     }
     // What the guest has read of a mouse since the last call.
@@ -102,7 +96,8 @@ sleep 1)");  // Linux drops what comes just after the first reader
 
 TEST_F(LinuxPointer, IsWhereTheViewersIs) {
     Connect();
-    Listen();
+    Listen("Pointer");
+    Listen("ImPS");
     ExpectPointerFollows();
     for (const auto& [button, code] :
          {std::pair(1, BUTTON_LEFT), {2, BUTTON_MIDDLE}, {4, BUTTON_RIGHT}}) {
@@ -136,14 +131,21 @@ TEST_F(LinuxPointer, IsWhereTheViewersIs) {
     // Without a driver, the PS/2 mouse has all events.
     guest_->Run(
         "cd /sys/bus/pci/drivers/xhci_hcd; echo 0000:* >/tmp/device; cat /tmp/device >unbind");
-    viewer_->Pointer(0, 100, 100);
-    viewer_->Pointer(0, 105, 100);
+    viewer_->Pointer(1, 100, 100);
+    EXPECT_THAT(Take("ImPS"), Contains(Pair(BUTTON_LEFT, 1)));
+    viewer_->Pointer(1, 105, 100);
     EXPECT_THAT(Take("ImPS"), Contains(Pair(MOVED_X, 5)));
+    guest_->Run("cat /tmp/device >/sys/bus/pci/drivers/xhci_hcd/bind");
+    Listen("Pointer");
+    viewer_->Pointer(1, 110, 100);
+    EXPECT_THAT(Take("Pointer"), Contains(Pair(BUTTON_LEFT, 1)));
+    EXPECT_THAT(Take("ImPS"), Contains(Pair(BUTTON_LEFT, 0)));
+    ExpectPointerFollows();
     guest_->ExpectCleanLog();
 
     guest_->Send("reboot\n");
     ASSERT_TRUE(guest_->AwaitShell());
-    Listen();
+    Listen("Pointer");
     Connect();
     ExpectPointerFollows();
     guest_->ExpectCleanLog();
