@@ -287,6 +287,14 @@ TEST_F(XHCI, DescribesItself) {
     EXPECT_EQ(GetPort(1) & XHCI_PORT_CONNECTED, 0u);
 }
 
+TEST_F(XHCI, TakesAListedMouseForItsPointerAndHasNoOtherDevices) {
+    const std::string child = "usb_xhci:4.present = TRUE\nusb_xhci:4.deviceType = ";
+    PowerOn(child + "hid\n");
+    EXPECT_THAT(TakePosted(), IsEmpty());
+    PowerOn(child + "disk\n");
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.devicePowerOn.leftOut"));
+}
+
 TEST_F(XHCI, AnswersControlRequests) {
     Enumerate();
     const struct {
