@@ -417,7 +417,7 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         }
         GLState_BindArrayBuffer(hasBuffer ? buffer->buffer : GLSurfaceBuffer_GetZeros());
         const auto* const place = reinterpret_cast<const void*>(uintptr_t{offset});
-        if (format.isInteger) {
+        if (format.IsInteger()) {
             _vmglVertexAttribIPointer(reg, format.size, format.type, static_cast<GLsizei>(stride),
                                       place);
         } else {
@@ -528,7 +528,8 @@ void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& 
 }  // namespace
 
 GLVertexFormat GLDraw_GetVertexFormat(uint32_t format, bool isGuestDefined) {
-    constexpr bool NORMALIZED = true, PLAIN = false, INTEGER = true, FLOAT = false;
+    constexpr bool NORMALIZED = true, PLAIN = false;
+    using enum GLSLAttribType;
     switch (format) {
 #define VERTEX_FORMAT(name, type, size, normalized, legacy, guestDefined) \
     case name:                                                            \

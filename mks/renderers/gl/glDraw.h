@@ -5,6 +5,7 @@
 
 #include "mks/renderers/gl/glQuery.h"
 #include "mks/renderers/gl/host/vmgl.h"
+#include "mks/renderers/gl/shaders/glslMain.h"
 #include "mks/renderers/shim/shimDrawState.h"
 
 struct GLShaderProgram;
@@ -14,7 +15,11 @@ struct GLVertexFormat {
     GLenum type = GL_NONE;
     GLint size = 0;  // or GL_BGRA
     bool isNormalized = false;
-    bool isInteger = false;  // the shader gets integers
+    GLSLAttribType attribType = GLSLAttribType::Float;
+
+    bool IsInteger() const {  // for GL
+        return attribType != GLSLAttribType::Float && attribType != GLSLAttribType::Opaque;
+    }
 };
 GLVertexFormat GLDraw_GetVertexFormat(uint32_t format, bool isGuestDefined);
 

@@ -172,18 +172,23 @@ void DrawVertices(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
                            vertices.instanceCount, vertices.isIndexed ? &indexes : nullptr);
          parts.Next();) {
         const GLDrawPart& part = parts.Get();
-        if (!GLDrawSendState(cid, state, dirty,
-                             {.isIndexed = vertices.isIndexed,
-                              .startInstance = vertices.startInstance,
-                              .vertexBias = GetVertexBias(vertices),
-                              .firstInstance = part.firstInstance,
-                              .firstPrimitive = part.firstPrimitive})) {
+        const GLShaderProgram* const program =
+            GLDrawSendState(cid, state, dirty,
+                            {.isIndexed = vertices.isIndexed,
+                             .startInstance = vertices.startInstance,
+                             .vertexBias = GetVertexBias(vertices),
+                             .firstInstance = part.firstInstance,
+                             .firstPrimitive = part.firstPrimitive});
+        if (!program) {
             return;
         }
         if (cost.bands > 1) {
             GLDrawParts_CutToBand(state, cost, part.band);
         }
-        DrawPart(mode, vertices, part, vertices.isIndexed ? &indexes : nullptr);
+        {
+            const GLCompilingScope scope(program->isLong);
+            DrawPart(mode, vertices, part, vertices.isIndexed ? &indexes : nullptr);
+        }
         GLDraw_AfterDraw();
     }
 }

@@ -16,8 +16,10 @@
 namespace {
 
 constexpr uint32_t kMaxInstructions = 8192;
-constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;  // with each function wherever it is called
-constexpr size_t kMaxDepth = 24;                        // of blocks, for the drivers' compilers
+// What compilers do in some ten seconds, with each function wherever it is called.
+constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;
+constexpr uint32_t kDivisionCost = 7;  // of one component, in instructions
+constexpr size_t kMaxDepth = 24;       // of blocks, for the drivers' compilers
 constexpr size_t kMaxSignature = 32;
 
 std::string Number(uint32_t value) { return std::to_string(value); }
@@ -32,6 +34,19 @@ struct Row {
 
 #define INT_COMPARISON(type, bits, comparison) \
     "(v0, v1) intBitsToFloat(-ivec4(" comparison "(" bits "(v0), " bits "(v1))))"
+
+// Compilers take comparisons with what is no number for true where they like.
+#define FLOAT_TO_INT(value)                                                                \
+    "vec4 F2I(vec4 v0) {\nvec4 v = " value                                                 \
+    ";\nvec4 i = intBitsToFloat(ivec4(clamp(v, -2147483648.0, 2147483520.0)));\n"          \
+    "i = mix(i, intBitsToFloat(ivec4(0x7FFFFFFF)), greaterThan(v, vec4(2147483520.0)));\n" \
+    "uvec4 size = floatBitsToUint(v) & 0x7FFFFFFFu;\n"                                     \
+    "return mix(i, vec4(0.0), greaterThan(size, uvec4(0x7F800000u)));\n}"
+#define FLOAT_TO_UINT(value)                                                                 \
+    "vec4 F2U(vec4 v0) {\nvec4 v = " value                                                   \
+    ";\nvec4 u = uintBitsToFloat(uvec4(clamp(v, 0.0, 4294967040.0)));\n"                     \
+    "u = mix(u, uintBitsToFloat(uvec4(0xFFFFFFFFu)), greaterThan(v, vec4(4294967040.0)));\n" \
+    "return mix(vec4(0.0), u, greaterThan(v, vec4(0.0)));\n}"
 
 Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
     switch (opcode) {
@@ -117,12 +132,11 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
                                               "return mix(v2, v1, bvec4(floatBitsToUint(v0)));\n}"};
         case VMGI_OP_I2F:
             return {"I2F", "#define I2F(v) vec4(floatBitsToInt(v))"};
+        // The nearest whole number that there is, and 0 for what is no number.
         case VMGI_OP_F2I:
-            return {"F2I", target.buggyUndefined ? "#define F2I(v) intBitsToFloat(ivec4(hide(v)))"
-                                                 : "#define F2I(v) intBitsToFloat(ivec4(v))"};
+            return {"F2I", target.buggyUndefined ? FLOAT_TO_INT("hide(v0)") : FLOAT_TO_INT("v0")};
         case VMGI_OP_F2U:
-            return {"F2U", target.buggyUndefined ? "#define F2U(v) uintBitsToFloat(uvec4(hide(v)))"
-                                                 : "#define F2U(v) uintBitsToFloat(uvec4(v))"};
+            return {"F2U", target.buggyUndefined ? FLOAT_TO_UINT("hide(v0)") : FLOAT_TO_UINT("v0")};
         case VMGI_OP_U2F:
             return {"U2F", "#define U2F(v) vec4(floatBitsToUint(v))"};
         case VMGI_OP_NOT:
@@ -158,12 +172,14 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
             return {"USHR",
                     "#define USHR(v0, v1) uintBitsToFloat(floatBitsToUint(v0) >> "
                     "(floatBitsToUint(v1) & 31u))"};
+        // Of sizes without a sign, since processors have no number for the least one by -1.
         case VMGI_OP_IDIV:
             return {"IDIV",
                     "vec4 IDIV(vec4 v0, vec4 v1) {\n"
                     "ivec4 a = floatBitsToInt(v0), b = floatBitsToInt(v1);\n"
-                    "ivec4 zero = ivec4(equal(b, ivec4(0)));\n"
-                    "return intBitsToFloat(a / (b + zero) * (1 - zero) - zero);\n}"};
+                    "ivec4 zero = ivec4(equal(b, ivec4(0))), sign = (a ^ b) >> 31;\n"
+                    "ivec4 q = ivec4(divide(uvec4(abs(a)), uvec4(abs(b) + zero)));\n"
+                    "return intBitsToFloat((q ^ sign) - sign | -zero);\n}"};
         case VMGI_OP_INEG:
             return {"INEG", "#define INEG(v) intBitsToFloat(-floatBitsToInt(v))"};
         case VMGI_OP_IMAX:
@@ -218,32 +234,55 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
     }
 }
 
+// Functions that helpers use, behind those that they use themselves.
+struct Basic {
+    const char* name;
+    const char* text;
+};
+std::array<Basic, 2> GetBasics(const GLSLTarget& target) {
+    return {
+        {{"multiplyHigh", target.version400
+                              ? "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
+                                "uvec4 high, low;\numulExtended(a, b, high, low);\n"
+                                "return high;\n}\n"
+                              : "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
+                                "uvec4 al = a & 0xFFFFu, ah = a >> 16, bl = b & 0xFFFFu, "
+                                "bh = b >> 16;\n"
+                                "uvec4 t = ah * bl + (al * bl >> 16);\n"
+                                "uvec4 u = al * bh + (t & 0xFFFFu);\n"
+                                "return ah * bh + (t >> 16) + (u >> 16);\n}\n"},
+         // The reciprocal is too small by little, and one step makes it exact enough for a
+         // quotient that is too small by two at most.
+         {"divide", target.slowDivision ? "uvec4 divide(uvec4 a, uvec4 b) {\n"
+                                          "uvec4 z = uvec4(4294966784.0 / vec4(b));\n"
+                                          "z += multiplyHigh(z, z * (0u - b));\n"
+                                          "uvec4 q = multiplyHigh(a, z), r = a - q * b;\n"
+                                          "uvec4 more = uvec4(greaterThanEqual(r, b));\n"
+                                          "r -= b & 0u - more;\n"
+                                          "return q + more + uvec4(greaterThanEqual(r, b));\n}\n"
+                                        : "#define divide(a, b) ((a) / (b))\n"}}};
+}
+
 // Those with two results have a function for each.
 struct PairRow {
     std::array<const char*, 2> names = {};
     const char* helper = nullptr;
 };
-constexpr char kMultiplyHigh[] =
-    "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
-    "uvec4 al = a & 0xFFFFu, ah = a >> 16, bl = b & 0xFFFFu, bh = b >> 16;\n"
-    "uvec4 t = ah * bl + (al * bl >> 16);\n"
-    "uvec4 u = al * bh + (t & 0xFFFFu);\n"
-    "return ah * bh + (t >> 16) + (u >> 16);\n}\n";
 
 PairRow GetPairRow(VMGIOpcode opcode) {
     switch (opcode) {
         case VMGI_OP_SINCOS:
             return {{"sin", "cos"}, nullptr};
         case VMGI_OP_UDIV:
-            return {{"UDIV_QUOT", "UDIV_REM"},
-                    "vec4 UDIV_QUOT(vec4 v0, vec4 v1) {\n"
-                    "uvec4 a = floatBitsToUint(v0), b = floatBitsToUint(v1);\n"
-                    "uvec4 zero = uvec4(equal(b, uvec4(0)));\n"
-                    "return uintBitsToFloat(a / (b + zero) | (uvec4(0) - zero));\n}\n"
-                    "vec4 UDIV_REM(vec4 v0, vec4 v1) {\n"
-                    "uvec4 a = floatBitsToUint(v0), b = floatBitsToUint(v1);\n"
-                    "uvec4 zero = uvec4(equal(b, uvec4(0)));\n"
-                    "return uintBitsToFloat(a % (b + zero) | (uvec4(0) - zero));\n}"};
+            return {
+                {"UDIV_QUOT", "UDIV_REM"},
+                "vec4 UDIV_QUOT(vec4 v0, vec4 v1) {\n"
+                "uvec4 b = floatBitsToUint(v1), zero = uvec4(equal(b, uvec4(0)));\n"
+                "return uintBitsToFloat(divide(floatBitsToUint(v0), b + zero) | 0u - zero);\n}\n"
+                "vec4 UDIV_REM(vec4 v0, vec4 v1) {\n"
+                "uvec4 a = floatBitsToUint(v0), b = floatBitsToUint(v1);\n"
+                "uvec4 zero = uvec4(equal(b, uvec4(0)));\n"
+                "return uintBitsToFloat(a - divide(a, b + zero) * b | 0u - zero);\n}"};
         case VMGI_OP_UMUL:
             return {{"UMUL_HI", "UMUL_LO"},
                     "#define UMUL_HI(v0, v1) "
@@ -395,6 +434,7 @@ class Translation {
                          const char* what);
     void AddImmediate(const VMGIImmediateBlock& immediate);
     void SetProperty(const VMGIProperty& property);
+    void DeclareVertices(uint32_t count);
 
     void Translate(const VMGIInstruction& instruction);
     bool TranslateFlow(const VMGIInstruction& instruction);
@@ -436,7 +476,7 @@ class Translation {
     bool usesSpareTemp_ = false;
     uint32_t clipDistances_ = 0;
     std::bitset<VMGI_OPCODE_COUNT> helped_;
-    bool hasMultiplyHigh_ = false;
+    std::bitset<2> hasBasics_;
     VMGIOpcode previous_ = VMGI_OP_MOV;
 };
 
@@ -566,12 +606,24 @@ void Translation::SetProperty(const VMGIProperty& property) {
             declarations_ += std::string("layout(") + name(value) + ") out;\n";
             break;
         case VMGI_PROPERTY_GS_MAX_OUTPUT_VERTICES:
-            stage_.maxVertices = value;
-            declarations_ += "layout(max_vertices=" + Number(value) + ") out;\n";
+            DeclareVertices(value);
             break;
         default:
             break;
     }
+}
+
+void Translation::DeclareVertices(uint32_t count) {
+    constexpr uint32_t kMost = 1024;  // of GL, which refuses more
+    constexpr uint32_t kWithoutTriangle = 2;
+    stage_.maxVertices = stage_.maxStrips = count;
+    if (target_.buggyStrips && count <= kMost) {
+        // As many strips as vertices, or where GL has no room for that, as many as there can be
+        // before too few vertices are left for another triangle.
+        count = std::min(count + kWithoutTriangle, kMost);
+        stage_.maxStrips = count - kWithoutTriangle;
+    }
+    declarations_ += "layout(max_vertices=" + Number(count) + ") out;\n";
 }
 
 // ---- Operands ---------------------------------------------------------------------------------
@@ -966,7 +1018,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             body_ += "EMITVERTEX();\n";
             return true;
         case VMGI_OP_ENDPRIM:
-            body_ += "EndPrimitive();\n";
+            body_ += "ENDPRIMITIVE();\n";
             return true;
         default:
             return false;
@@ -981,9 +1033,13 @@ void Translation::Help(VMGIOpcode opcode, const char* text) {
     }
     helped_.set(opcode);
     stage_.hidesValues |= strstr(text, "hide(") != nullptr;
-    if (strstr(text, "multiplyHigh") && !hasMultiplyHigh_) {
-        hasMultiplyHigh_ = true;
-        declarations_ += kMultiplyHigh;
+    const std::array<Basic, 2> basics = GetBasics(target_);
+    const bool divides = strstr(text, "divide(") != nullptr;
+    for (size_t i = 0; i < basics.size(); i++) {
+        if ((divides || strstr(text, basics[i].name)) && !hasBasics_[i]) {
+            hasBasics_.set(i);
+            declarations_ += basics[i].text;
+        }
     }
     declarations_ += std::string(text) + "\n";
 }
@@ -1010,6 +1066,14 @@ void Translation::Translate(const VMGIInstruction& instruction) {
     const VMGIOpcode opcode = instruction.opcode;
     if (opcode >= VMGI_OPCODE_COUNT || TranslateFlow(instruction)) {
         return;
+    }
+    if (target_.slowDivision && (opcode == VMGI_OP_UDIV || opcode == VMGI_OP_IDIV)) {
+        uint8_t written = 0;
+        for (uint32_t i = 0; i < instruction.dstCount; i++) {
+            written |= instruction.dst[i].file == VMGI_FILE_NULL ? 0 : instruction.dst[i].writeMask;
+        }
+        functions_[function_].instructions +=
+            static_cast<uint32_t>(std::popcount(written)) * kDivisionCost;
     }
     const auto call = [&](const char* name) {
         std::string text = std::string(name) + "(";
@@ -1107,7 +1171,7 @@ void Translation::Run(VMGIReader* reader) {
         return;
     }
     if (CountInlined(kMainFunction) > kMaxInlined) {
-        Warning("%s: Too many calls, blanking the shader.\n", "TranslateBody");
+        Warning("%s: Too many calls or divisions, blanking the shader.\n", "TranslateBody");
         return;
     }
     stage_.declarations = std::move(declarations_);

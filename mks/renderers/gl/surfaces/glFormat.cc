@@ -60,6 +60,31 @@ void MakeDepth(GLFormatInfo* info, GLenum internalFormat, uint8_t bits) {
     info->channelBits = {bits, 0, 0, 0};
 }
 
+// GL reads few formats from buffers. Shaders make the others of these: see glslTexture.h.
+GLenum GetBufferFormat(GLenum internalFormat) {
+    switch (internalFormat) {
+        case GL_RGB10_A2:
+        case GL_RGB10_A2UI:
+        case GL_R11F_G11F_B10F:
+            return GL_R32UI;
+        case GL_SRGB8_ALPHA8:
+        case GL_RGBA8_SNORM:
+            return GL_RGBA8;
+        case GL_RG8_SNORM:
+            return GL_RG8;
+        case GL_R8_SNORM:
+            return GL_R8;
+        case GL_RGBA16_SNORM:
+            return GL_RGBA16;
+        case GL_RG16_SNORM:
+            return GL_RG16;
+        case GL_R16_SNORM:
+            return GL_R16;
+        default:
+            return internalFormat;
+    }
+}
+
 }  // namespace
 
 GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool allowsSRGBStorage) {
@@ -98,21 +123,6 @@ GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool 
                 info.copyClass = GLCopyClass::BITS_24;
             }
             break;
-        case SVGA3D_R16G16B16A16_SNORM:
-            if (use == GLFormatUse::BufferView) {
-                info.internalFormat = GL_RGBA16;
-                info.needsConversion = true;
-            }
-            break;
-        case SVGA3D_R10G10B10A2_TYPELESS:
-        case SVGA3D_R11G11B10_FLOAT:
-        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
-        case SVGA3D_R10G10B10A2_UNORM:
-            if (use == GLFormatUse::BufferView) {
-                info.internalFormat = GL_R32UI;
-                info.needsConversion = true;
-            }
-            break;
         case SVGA3D_R8G8B8A8_UNORM_SRGB:
         case SVGA3D_B8G8R8A8_UNORM_SRGB:
         case SVGA3D_B8G8R8X8_UNORM_SRGB:
@@ -132,6 +142,9 @@ GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool 
             break;
         default:
             break;
+    }
+    if (use == GLFormatUse::BufferView) {
+        info.internalFormat = GetBufferFormat(info.internalFormat);
     }
     return info;
 }
