@@ -47,6 +47,7 @@ bool CopyImage(const Slice& src, const Slice& dst, const Region& region) {
         return false;
     }
     GLContextMux_Deactivate();
+    GLFBO_FinishDrawing(from);
     GLManagerUtil_DrainErrors();
     const auto at = [](uint32_t value) { return static_cast<GLint>(value); };
     _vmglCopyImageSubData(from.texture, GLSurface_GetTarget(from), at(src.mip), at(region.srcX),

@@ -222,6 +222,9 @@ bool GLSurfaceTexture_FramebufferBlitImages(const GLSurfaceImage& src, const GLS
                             : from.HasStencil() ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT
                                                 : GL_DEPTH_BUFFER_BIT;
     GLContextMux_Deactivate();
+    if (srcBox.width == dstBox.width && srcBox.height == dstBox.height) {  // may just be copied
+        GLFBO_FinishDrawing(*src.surface);
+    }
     GLState_Set(GLSwitch::ScissorTest, false);
     GLState_Set(GLSwitch::FramebufferSRGB, false);
     GLState_SetColorMask(kGLWriteAll);

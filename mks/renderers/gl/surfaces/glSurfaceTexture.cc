@@ -348,6 +348,7 @@ bool IsWholeMip(const GLSurfaceImage& image, const MKSRenderBox& box) {
 // Reads a box in the stored format, into memory with tight rows.
 void ReadStored(const GLSurfaceImage& image, const MKSRenderBox& box, const Svga3dImageView& view) {
     const GLSurface& surface = *image.surface;
+    GLFBO_FinishDrawing(surface);
     if (CanReadPartially(surface)) {
         ReadBox(image, box, view.data, SizeOf(view));
         return;
