@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "lib/log/log.h"
@@ -38,6 +39,7 @@ struct Draw {
     const GLShaderProgram* program = nullptr;  // of the last draw
     uint32_t startInstance = 0;
     uint32_t firstInstance = 0;
+    uint8_t written = 0;    // colour targets of the last draw
     uint32_t numUnits = 0;  // textures that the last draw bound, without those of attributes
     // For constant buffers that GL can't bind as they are: it gets a copy, or uniforms.
     struct Constants {
@@ -143,6 +145,25 @@ GLTextureView* WidenDepth(GLTextureView* depth, const GLFBOAttachments& attachme
     return depth->depth32 ? depth->depth32.get() : depth;
 }
 
+bool HaveDifferentSizes(const Shim3DDrawState& state) {
+    std::optional<Svga3dExtent> first;
+    const auto isOther = [&](Shim3DView* target) {
+        const GLTextureView* const view = ToView(target);
+        return view && GLTextureView_GetExtent(*view) !=
+                           (first = first.value_or(GLTextureView_GetExtent(*view)));
+    };
+    return isOther(state.depthStencilView) || std::ranges::any_of(state.renderTargetViews, isOther);
+}
+
+uint8_t GetWrittenTargets(const GLShaderProgram& program, const Shim3DDrawState& state) {
+    const auto* const blend = static_cast<const GLBlendState*>(state.blendState);
+    uint8_t written = program.colorOutputs;
+    for (uint32_t i = 0; blend && i < kGLDrawBuffers; i++) {
+        written &= static_cast<uint8_t>(blend->targets[i].writeMask != 0 ? 0xFF : ~(1U << i));
+    }
+    return written;
+}
+
 GLFBOAttachments GetAttachments(const Shim3DDrawState& state) {
     GLFBOAttachments attachments;
     for (size_t i = 0; i < attachments.colors.size(); i++) {
@@ -240,7 +261,10 @@ void SendFixedState(const GLShaderProgram& program, const Shim3DDrawState& state
     const Shim3DFixedState& fixed = state.fixed;
     const bool makesSprites =
         (program.key.flags & (GLSL_KEY_SPRITES_FROM_POINTS | GLSL_KEY_SPRITES_FROM_TRIANGLES)) != 0;
-    GLState_SetClipControl(GL_UPPER_LEFT, GL_ZERO_TO_ONE);
+    // The guest's rows begin at the top. Where pixels are sampled at their corners GL would give
+    // the edge of the first row to nobody, if it turned the picture itself.
+    const bool isTurned = !vmGL_ARB_clip_control.present || fixed.pixelCenter == 0;
+    GLState_SetClipControl(isTurned ? GL_LOWER_LEFT : GL_UPPER_LEFT, GL_ZERO_TO_ONE);
     GLState_Set(GLSwitch::DepthTest, fixed.depthEnable);
     GLState_SetDepthWrite(fixed.depthWriteEnable);
     GLState_Set(GLSwitch::Dither, fixed.ditherEnable);
@@ -257,7 +281,7 @@ void SendFixedState(const GLShaderProgram& program, const Shim3DDrawState& state
     if (culls) {
         GLState_SetCullFace(cullMode);
     }
-    _vmglFrontFace(GLMapFrontFace(fixed.frontWinding));
+    _vmglFrontFace(GLMapFrontFace(fixed.frontWinding, isTurned));
     GLState_SetPolygonMode(makesSprites ? GL_FILL : GLMapFillMode(fixed.fillMode));
     if (!makesSprites) {
         _vmglPointSize(std::max(fixed.pointSize, 1.0F));
@@ -563,8 +587,14 @@ bool GLDraw_Begin(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
     return isWanted;
 }
 
-bool GLDraw_BindTargets(const Shim3DDrawState& state) {
-    return GLFBO_Bind(GetAttachments(state), GL_DRAW_FRAMEBUFFER);
+bool GLDraw_BindTargets(const Shim3DDrawState& state, uint8_t written) {
+    GLFBOAttachments attachments = GetAttachments(state);
+    if ((attachments.depth || written != 0) && HaveDifferentSizes(state)) {
+        for (uint32_t i = 0; i < kGLDrawBuffers; i++) {
+            attachments.colors[i] = written >> i & 1 ? attachments.colors[i] : nullptr;
+        }
+    }
+    return GLFBO_Bind(attachments, GL_DRAW_FRAMEBUFFER);
 }
 
 const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& state,
@@ -585,10 +615,13 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
     const bool hasTargets =
         state.depthStencilView ||
         std::ranges::any_of(state.renderTargetViews, [](auto* view) { return view != nullptr; });
-    if (dirty.groups & SHIM3D_DIRTY_RENDER_TARGETS) {
+    const uint8_t written = GetWrittenTargets(*program, state);
+    const bool isWrittenChanged = std::exchange(draw.written, written) != written;
+    if ((dirty.groups & SHIM3D_DIRTY_RENDER_TARGETS) ||
+        (isWrittenChanged && HaveDifferentSizes(state))) {
         // Without a target vertices are still written to buffers, for which GL wants one.
         const bool isBound =
-            hasTargets ? GLDraw_BindTargets(state)
+            hasTargets ? GLDraw_BindTargets(state, written)
                        : GLFBO_BindImage({draw.dummy.get(), 0, 0}, 0, GL_DRAW_FRAMEBUFFER);
         if (!isBound) {
             return nullptr;

@@ -40,7 +40,9 @@ struct GLDrawCall {
                                 GLPredicateUse use);
 
 // Binds the framebuffer of the guest's targets. False when there are none, or GL refuses them.
-[[nodiscard]] bool GLDraw_BindTargets(const Shim3DDrawState& state);
+// `written` has a bit for each colour target that the caller writes: GL draws only where all
+// targets have pixels, so that smaller ones are left out unless they are needed.
+[[nodiscard]] bool GLDraw_BindTargets(const Shim3DDrawState& state, uint8_t written);
 
 // Sends all that a draw needs. Null when nothing can be drawn.
 const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& state,

@@ -359,7 +359,9 @@ void GLDraw_DrawAuto(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet*
 void GLDraw_Clear(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty, uint32_t flags,
                   const std::array<float, 4>& color, uint32_t stencil, float depth,
                   std::span<const MKSRenderRect> rects) {
-    if (!GLDraw_Begin(cid, state, dirty, GLPredicateUse::Draw) || !GLDraw_BindTargets(state)) {
+    const uint8_t written = flags & SHIM3D_CLEAR_COLOR ? 0xFF : 0;
+    if (!GLDraw_Begin(cid, state, dirty, GLPredicateUse::Draw) ||
+        !GLDraw_BindTargets(state, written)) {
         return;
     }
     PrepareClear(kGLWriteAll);

@@ -214,6 +214,43 @@ TEST_P(GLDrawTest, SamplesAreResolved) {
     EXPECT_NEAR(Pixel(8, 3) >> 16 & 0xFF, 128, 2);
 }
 
+// GL draws only where all targets have pixels. One that isn't written doesn't count.
+TEST_P(GLDrawTest, UnwrittenTargetsCutNothing) {
+    const auto define = [](uint32_t format, uint32_t size, uint16_t flags) {
+        return MKSRenderOps_DefineSurface({.format = format,
+                                           .extent = {size, size, 1},
+                                           .usageClass = MKS_SURFACE_GUEST,
+                                           .flags = flags});
+    };
+    const uint32_t small = define(SVGA3D_B8G8R8A8_UNORM, kSize / 2, MKS_SURFACE_RENDER_TARGET);
+    const uint32_t depth = define(SVGA3D_D32_FLOAT, kSize, MKS_SURFACE_DEPTH_STENCIL);
+    state_.renderTargetViewIds[0] =
+        Ops().DXDefineRenderTargetView(small, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
+    state_.depthStencilViewId =
+        Ops().DXDefineDepthStencilView(depth, SVGA3D_D32_FLOAT, 3, 0, 0, 1, 0);
+    MKSRenderDepthStencilState depthState = {};
+    depthState.depthEnable = depthState.depthWriteMask = 1;
+    depthState.depthFunc = 8;  // always
+    state_.depthStencilStateId = Ops().DXDefineDepthStencilState(depthState);
+    MKSRenderBlendState blend = {};
+    blend.targets[0] = {0, 2, 1, 1, 2, 1, 1, 0xF, 0, 0};
+    const uint32_t writing = Ops().DXDefineBlendState(blend);
+    blend.targets[0].renderTargetWriteMask = 0;
+    const uint32_t reading = Ops().DXDefineBlendState(blend);
+    SetVertices({{-1, 1, 0.5F, 1}, {1, 1, 0.5F, 1}, {-1, -1, 0.5F, 1}, {1, -1, 0.5F, 1}});
+    for (const auto& [state, last] : {std::pair(writing, 0.0F), {reading, 0.5F}, {writing, 0.0F}}) {
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXClearDepthStencilView(cid_, state_, dirty_, SHIM3D_CLEAR_DEPTH, 0,
+                                      state_.depthStencilViewId, 0);
+        state_.blendStateId = state;
+        Draw();
+        std::array<float, kSize * kSize> depths;
+        MKSRenderOps_ReadSurfaceToBuffer({depth, 0, 0}, depths.data(), kSize * sizeof depths[0]);
+        EXPECT_EQ(depths.front(), 0.5F);
+        EXPECT_EQ(depths.back(), last);
+    }
+}
+
 // ---- Draws in parts ----------------------------------------------------------------------------
 
 constexpr uint32_t kVertexId = 2, kInstanceId = 3;  // inputs behind the position and the instance's

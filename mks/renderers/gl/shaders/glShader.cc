@@ -379,7 +379,7 @@ std::string BuildGeometry(const GLShaderProgramKey& key, const GLShaderVMGISigna
                                         linesAreTriangles);
     }
     if (key.flags & GLSL_KEY_PROVOKING_LINES) {
-        return GLShaderVMGI_BuildLinePassGS(glManager.glsl, vertex, pixel);
+        return GLShaderVMGI_BuildLinePassGS(glManager.glsl, vertex, pixel, key.flags);
     }
     if (key.flags & (GLSL_KEY_SPRITES_FROM_POINTS | GLSL_KEY_SPRITES_FROM_TRIANGLES)) {
         return GLShaderVMGI_BuildPointGS(glManager.glsl, vertex, pixel,
@@ -859,11 +859,12 @@ void GLShader_SetProgramUniforms(const GLShaderProgram& program, const Shim3DDra
     };
     if (isForced || (dirty.groups & SHIM3D_DIRTY_VIEWPORTS)) {
         if (program.pixelCenterAdjustment != -1) {
-            // Half a pixel. Drivers leave the only row or column out if it is moved all the way.
-            const float step = viewport.width == 1 || viewport.height == 1 ? 0.99F : 1.0F;
+            // Half a pixel, but for so little that nothing else notices: then what lies on an edge
+            // belongs to the pixel or texel that begins there, and rounding doesn't decide.
+            constexpr float kStep = 0.998F;
             _vmglUniform2f(program.pixelCenterAdjustment,
-                           viewport.width != 0 ? step / viewport.width : 0,
-                           viewport.height != 0 ? -step / viewport.height : 0);
+                           viewport.width != 0 ? kStep / viewport.width : 0,
+                           viewport.height != 0 ? -kStep / viewport.height : 0);
         }
         if (program.viewportDimension != -1) {
             _vmglUniform4f(program.viewportDimension, viewport.x, viewport.y, viewport.width,

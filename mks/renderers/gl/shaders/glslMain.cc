@@ -805,8 +805,10 @@ std::string GLSLCoordinateFunction(const GLSLTarget& target, bool adjustsPixelCe
     if (adjustsPixelCenters) {
         text += "position.xy += position.w * PixelCenterAdjustment;\n";
     }
-    if (!target.clipControl) {  // rows from the top, and depths from 0 to w
-        text += "position.yz = vec2(-position.y, position.z * 2.0 - position.w);\n";
+    // Rows from the top: see SendFixedState in glDraw.cc.
+    text += adjustsPixelCenters || !target.clipControl ? "position.y = -position.y;\n" : "";
+    if (!target.clipControl) {  // depths from 0 to w
+        text += "position.z = position.z * 2.0 - position.w;\n";
     }
     return text + "return position;\n}\n";
 }
