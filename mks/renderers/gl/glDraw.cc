@@ -400,6 +400,7 @@ void SendFetchedAttrib(const GLShaderProgram& program, const MKSRenderInputEleme
 bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& state,
                      const GLDrawCall& call) {
     GLState_BindVertexArray(draw.vertexArray);
+    const bool hasBaseInstance = GLDraw_HasBaseInstance(state, call.startInstance);
     uint32_t enabled = 0;
     uint32_t numFetched = 0;
     const Shim3DElementLayout* const layout = state.elementLayout;
@@ -424,9 +425,9 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         const bool isInstanced = element.inputSlotClass != 0;
         const uint32_t step = element.instanceDataStepRate;
         uint32_t offset = hasBuffer ? element.alignedByteOffset + binding.offset : 0;
-        if (isInstanced && step != 0) {
-            offset += call.firstInstance / step * stride;
-            offset += vmGL_ARB_base_instance.present ? 0 : call.startInstance * stride;
+        if (isInstanced) {
+            offset += step != 0 ? call.firstInstance / step * stride : 0;
+            offset += hasBaseInstance ? 0 : call.startInstance * stride;
         }
         // A stride of 0 means "packed" to GL, and the same value for all to the guest.
         const GLuint divisor = stride == 0    ? kNeverSteps
@@ -460,7 +461,7 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
                 glManager.maxVertexAttribs);
         }
         _vmglUniform1i(_vmglGetUniformLocation(program.name, "baseInstance"),
-                       vmGL_ARB_base_instance.present ? static_cast<GLint>(call.startInstance) : 0);
+                       hasBaseInstance ? static_cast<GLint>(call.startInstance) : 0);
     }
     const uint32_t changed = enabled ^ draw.attribs.enabled;
     for (GLuint reg = 0; reg < glManager.maxVertexAttribs; reg++) {
@@ -687,6 +688,19 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
     GLStreamOut_Begin(context, state, mode);
     GLQuery_StartObjects(context);
     return program;
+}
+
+bool GLDraw_HasBaseInstance(const Shim3DDrawState& state, uint32_t startInstance) {
+    const Shim3DElementLayout* const layout = state.elementLayout;
+    for (uint32_t i = 0; startInstance != 0 && layout && i < layout->count; i++) {
+        const uint32_t slot = layout->elements[i].inputSlot;
+        if (slot < state.vertexBuffers.size() &&
+            (state.vertexBuffers[slot].stride == 0 ||
+             !GLManager_GetSurface(state.vertexBuffers[slot].surfaceId))) {
+            return false;
+        }
+    }
+    return vmGL_ARB_base_instance.present;
 }
 
 void GLDraw_AfterDraw() {

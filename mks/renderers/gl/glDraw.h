@@ -49,5 +49,9 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
                                        Shim3DDirtySet* dirty, const GLDrawCall& call);
 void GLDraw_AfterDraw();
 
+// Whether GL may be told where the instances begin. It would leave the place of data that is the
+// same for all of them; without it, all other data begins further on.
+bool GLDraw_HasBaseInstance(const Shim3DDrawState& state, uint32_t startInstance);
+
 [[nodiscard]] bool GLDraw_Init();
 void GLDraw_Exit();

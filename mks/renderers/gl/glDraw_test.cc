@@ -214,6 +214,40 @@ TEST_P(GLDrawTest, SamplesAreResolved) {
     EXPECT_NEAR(Pixel(8, 3) >> 16 & 0xFF, 128, 2);
 }
 
+// What is the same for all instances doesn't depend on the first one.
+TEST_P(GLDrawTest, ConstantsDontBeginWithTheInstances) {
+    const std::vector<Point> moves = {{0, 0, 0, 0}, {9, 0, 0, 0}, {9, 0, 0, 0}, {0, 1, 0, 0}};
+    state_.vertexBuffers[1] = {
+        DefineBuffer(moves.data(), moves.size() * sizeof moves[0], MKS_SURFACE_VERTEX_BUFFER), 0,
+        0};
+    state_.vertexBuffers[2] = {state_.vertexBuffers[1].surfaceId, sizeof(Point), 0};
+    state_.stages[0].shaderId = DefineShader(
+        0, SM4Stream(SM4_VS_4_0,
+                     {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
+                      SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 1}),
+                      SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 2}),
+                      SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
+                               {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
+                      SM4Instr(SM4_OP_DCL_TEMPS, {1}),
+                      SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_INPUT),
+                                            0, SM4Src(SM4_OPERAND_INPUT), 1}),
+                      SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP),
+                                            0, SM4Src(SM4_OPERAND_INPUT), 2}),
+                      SM4Instr(SM4_OP_RET)}));
+    const std::array<MKSRenderInputElement, 3> inputs = {
+        {{0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0},
+         {1, 0, SVGA3D_R32G32B32A32_FLOAT, 1, 1, 1},
+         {2, 0, SVGA3D_R32G32B32A32_FLOAT, 1, 1, 2}}};
+    state_.elementLayoutId = Ops().DXDefineElementLayout(inputs);
+    for (const auto& [first, painted] :
+         {std::pair(0U, kSize * kSize), {1, 0}, {3, kSize * kSize / 2}}) {
+        Clear();
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXDrawInstanced(cid_, state_, dirty_, count_, 1, 0, first);
+        EXPECT_EQ(CountPainted(), painted) << first;
+    }
+}
+
 // GL draws only where all targets have pixels. One that isn't written doesn't count.
 TEST_P(GLDrawTest, UnwrittenTargetsCutNothing) {
     const auto define = [](uint32_t format, uint32_t size, uint16_t flags) {

@@ -11,6 +11,8 @@ namespace {
 
 constexpr uint32_t kFour = 0x4002;  // literals
 
+constexpr uint32_t kNonZero = 0x80;  // control of a conditional instruction
+
 using Words = std::array<uint32_t, 4>;
 
 class GLCompilerTest : public GLDrawFixture {
@@ -132,9 +134,82 @@ TEST_P(GLCompilerTest, ComputesWholeNumbers) {
     }
 }
 
-// ---- Geometry ----------------------------------------------------------------------------------
+// ---- Flow --------------------------------------------------------------------------------------
 
-constexpr uint32_t kNonZero = 0x80;  // control of a conditional instruction
+// A loop of five turns, with a switch in a switch that goes on with the next turn, ends the inner
+// or both, or falls through.
+TEST_P(GLCompilerTest, SwitchesContinueTheirLoop) {
+    constexpr uint32_t kTurns = 5;
+    const auto add = [](uint32_t number) {  // to y
+        return SM4Instr(SM4_OP_IADD, {SM4Dst(SM4_OPERAND_TEMP, 2), 0,
+                                      SM4Component(SM4_OPERAND_TEMP, 1), 0, SM4Immediate, number});
+    };
+    const auto select = [](uint32_t component) {
+        return SM4Instr(SM4_OP_SWITCH,
+                        {SM4Component(SM4_OPERAND_CONSTANT_BUFFER, component, 2), 0, 0});
+    };
+    const auto label = [](uint32_t number) {
+        return SM4Instr(SM4_OP_CASE, {SM4Immediate, number});
+    };
+    const SM4Tokens end = SM4Instr(SM4_OP_BREAK), next = SM4Instr(SM4_OP_CONTINUE);
+    const SM4Tokens endSwitch = SM4Instr(SM4_OP_ENDSWITCH);
+    const SM4Tokens shader = SM4Stream(
+        SM4_PS_4_0,
+        {SM4Instr(SM4_OP_DCL_CONSTANT_BUFFER, {SM4Src(SM4_OPERAND_CONSTANT_BUFFER, 2), 0, 1}),
+         SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+         SM4Instr(SM4_OP_DCL_TEMPS, {1}),
+         SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP), 0, kFour, 0, 0, 0, 0}),
+         SM4Instr(SM4_OP_LOOP),
+         SM4Instr(SM4_OP_UGE, {SM4Dst(SM4_OPERAND_TEMP, 4), 0, SM4Component(SM4_OPERAND_TEMP, 0), 0,
+                               SM4Immediate, kTurns}),
+         SM4Instr(SM4_OP_BREAKC, {SM4Component(SM4_OPERAND_TEMP, 2), 0}, kNonZero),
+         SM4Instr(SM4_OP_IADD, {SM4Dst(SM4_OPERAND_TEMP, 1), 0, SM4Component(SM4_OPERAND_TEMP, 0),
+                                0, SM4Immediate, 1}),
+         select(0),
+         label(1),
+         select(1),
+         label(0),
+         next,
+         label(1),
+         label(2),
+         add(10),
+         end,
+         SM4Instr(SM4_OP_DEFAULT),
+         add(100),
+         end,
+         label(3),
+         select(1),
+         label(3),
+         next,
+         endSwitch,
+         end,
+         endSwitch,
+         add(1000),
+         end,
+         SM4Instr(SM4_OP_DEFAULT),
+         add(10000),
+         end,
+         endSwitch,
+         add(1),
+         SM4Instr(SM4_OP_ENDLOOP),
+         SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+         SM4Instr(SM4_OP_RET)});
+    constexpr struct {
+        Words selected;
+        uint32_t wanted;
+    } kRows[] = {{{1, 0}, 0}, {{1, 1}, 1011}, {{1, 2}, 1011},
+                 {{1, 3}, 0}, {{1, 9}, 1101}, {{2, 0}, 10001}};
+    for (const auto& [selected, wanted] : kRows) {
+        const uint32_t buffer =
+            DefineBuffer(&selected, sizeof selected, MKS_SURFACE_CONSTANT_BUFFER);
+        state_.stages[1].constantBuffers[0] = {buffer, 0, sizeof selected};
+        const Words result = Run(shader);
+        EXPECT_EQ(result[0], kTurns) << selected[0] << " " << selected[1];
+        EXPECT_EQ(result[1], wanted * kTurns) << selected[0] << " " << selected[1];
+    }
+}
+
+// ---- Geometry ----------------------------------------------------------------------------------
 
 // Hands its triangle's vertices on again and again, and ends a strip after some.
 SM4Tokens StripShader(uint32_t declared, uint32_t emitted, uint32_t stripLength) {

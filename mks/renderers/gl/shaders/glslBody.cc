@@ -426,7 +426,13 @@ class Translation {
     static constexpr uint32_t kMainFunction = UINT32_MAX;
     struct Block {
         VMGIOpcode end;
-        bool hasElse;
+        bool hasElse = false;
+        // A switch that is written as conditions: see BeginInnerSwitch.
+        std::string number;  // empty for others
+        std::vector<std::string> labels = {};
+        size_t defaultAt = std::string::npos;  // in the body
+        bool isCaseOpen = false;
+        bool continues = false;
     };
 
     void Declare(const VMGIDeclaration& declaration);
@@ -453,11 +459,16 @@ class Translation {
     std::string Integer(const VMGIEmitOperand& operand, uint32_t component, const char* convert);
 
     void Open(VMGIOpcode end, bool hasElse = false) {
-        flow_.push_back({end, hasElse});
+        flow_.push_back({.end = end, .hasElse = hasElse});
         deepest_ = std::max(deepest_, flow_.size());
     }
     void Close(VMGIOpcode end);
     void BeginLoop();
+    bool IsDirectlyInSwitch() const;
+    void BeginInnerSwitch(const std::string& value);
+    void BeginInnerCase(const std::string* label);  // null for the default
+    void EndInnerSwitch();
+    std::string Continue();
     uint32_t CountInlined(uint32_t number);
 
     const GLSLTarget& target_;
@@ -471,6 +482,7 @@ class Translation {
     bool isMainOpen_ = true;
     std::vector<Literal> literals_;
     std::vector<Block> flow_;
+    uint32_t numInnerSwitches_ = 0;
     size_t deepest_ = 0;
     uint32_t temps_ = 0;
     bool usesSpareTemp_ = false;
@@ -900,6 +912,64 @@ void Translation::Close(VMGIOpcode end) {
     body_ += "}\n";
 }
 
+// Compilers of Mesa take a switch for a loop. In one directly inside another, `continue` then goes
+// on with the outer switch. So the inner one is written as conditions that a loop of one turn has
+// around it, and what continues is done behind it.
+
+bool Translation::IsDirectlyInSwitch() const {
+    const auto found = std::find_if(flow_.rbegin(), flow_.rend(),
+                                    [](const Block& block) { return block.end != VMGI_OP_ENDIF; });
+    return found != flow_.rend() && found->end == VMGI_OP_ENDSWITCH;
+}
+
+void Translation::BeginInnerSwitch(const std::string& value) {
+    const std::string number = Number(numInnerSwitches_++);
+    body_ += "int value" + number + " = " + value + ";\nbool isIn" + number +
+             " = false, continues" + number + " = false;\ndo {\n";
+    Open(VMGI_OP_ENDSWITCH);
+    flow_.back().number = number;
+}
+
+void Translation::BeginInnerCase(const std::string* label) {
+    Block& block = flow_.back();
+    const std::string isIn = "isIn" + block.number;
+    body_ += block.isCaseOpen ? "}\n" : "";
+    if (label) {
+        body_ += isIn + " = " + isIn + " || value" + block.number + " == " + *label + ";\n";
+        block.labels.push_back(*label);
+    } else {
+        block.defaultAt = body_.size();
+    }
+    body_ += "if (" + isIn + ") {\n";
+    block.isCaseOpen = true;
+}
+
+void Translation::EndInnerSwitch() {
+    const Block block = std::move(flow_.back());
+    flow_.pop_back();
+    body_ += block.isCaseOpen ? "}\n" : "";
+    if (block.defaultAt != std::string::npos) {  // only now all labels are known
+        std::string others = "false";
+        for (const std::string& label : block.labels) {
+            others += " || value" + block.number + " == " + label;
+        }
+        body_.insert(block.defaultAt,
+                     "isIn" + block.number + " = isIn" + block.number + " || !(" + others + ");\n");
+    }
+    body_ += "} while (false);\n";
+    body_ += block.continues ? "if (continues" + block.number + ") " + Continue() : "";
+}
+
+std::string Translation::Continue() {
+    const auto found = std::find_if(flow_.rbegin(), flow_.rend(),
+                                    [](const Block& block) { return block.end != VMGI_OP_ENDIF; });
+    if (found == flow_.rend() || found->number.empty()) {
+        return "continue;\n";
+    }
+    found->continues = true;
+    return "{ continues" + found->number + " = true; break; }\n";
+}
+
 bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
     const auto onCondition = [&](const char* statement) {
         body_ += "if (" + Condition(instruction) + ") " + statement + "\n";
@@ -938,17 +1008,37 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             Open(hasCounter ? VMGI_OP_ENDLOOP2 : VMGI_OP_ENDREP);
             return true;
         }
-        case VMGI_OP_SWITCH:
-            body_ += "switch (" + Integer(instruction.src[0], 0, "floatBitsToInt") + ") {\n";
-            Open(VMGI_OP_ENDSWITCH);
+        case VMGI_OP_SWITCH: {
+            const std::string value = Integer(instruction.src[0], 0, "floatBitsToInt");
+            if (IsDirectlyInSwitch()) {
+                BeginInnerSwitch(value);
+            } else {
+                body_ += "switch (" + value + ") {\n";
+                Open(VMGI_OP_ENDSWITCH);
+            }
             return true;
-        case VMGI_OP_CASE:
-            body_ += "case " + Integer(instruction.src[0], 0, "floatBitsToInt") + ":\n";
+        }
+        case VMGI_OP_CASE: {
+            const std::string label = Integer(instruction.src[0], 0, "floatBitsToInt");
+            if (!flow_.empty() && !flow_.back().number.empty()) {
+                BeginInnerCase(&label);
+            } else {
+                body_ += "case " + label + ":\n";
+            }
             return true;
+        }
         case VMGI_OP_DEFAULT:
-            body_ += "default:\n";
+            if (!flow_.empty() && !flow_.back().number.empty()) {
+                BeginInnerCase(nullptr);
+            } else {
+                body_ += "default:\n";
+            }
             return true;
         case VMGI_OP_ENDSWITCH:
+            if (!flow_.empty() && !flow_.back().number.empty()) {
+                EndInnerSwitch();
+                return true;
+            }
             if (previous_ == VMGI_OP_CASE || previous_ == VMGI_OP_DEFAULT) {
                 body_ += "break;\n";
             }
@@ -987,13 +1077,14 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             }
             return true;
         case VMGI_OP_CONT:
-            body_ += "continue;\n";
+            body_ += Continue();
             return true;
         case VMGI_OP_BREAKC:
             onCondition("break;");
             return true;
         case VMGI_OP_CONTC:
-            onCondition("continue;");
+            onCondition("");
+            body_ += Continue();
             return true;
         case VMGI_OP_RETC:
             onCondition("return;");
