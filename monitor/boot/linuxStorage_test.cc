@@ -490,19 +490,48 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
     guest.PowerOff();
 }
 
+// Loaded into the machine's process: a shrink writes its copy at 1 MB/s, so that it is still at
+// work when another operation comes, however late that is.
+constexpr char kSlowCopies[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/uio.h>
+#include <unistd.h>
+static ssize_t Delay(int fd, ssize_t bytes) {
+    char link[32], path[4096] = "";
+    snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
+    if (bytes > 0 && readlink(link, path, sizeof path - 1) > 0 && strstr(path, "-dfgshkgrw-tmp"))
+        usleep(bytes);
+    return bytes;
+}
+#define SLOW(name, Buffer, Size)                                                                \
+    ssize_t name(int fd, Buffer buffer, Size size, off_t offset) {                              \
+        static ssize_t (*next)(int, Buffer, Size, off_t);                                       \
+        if (next == NULL) next = (ssize_t(*)(int, Buffer, Size, off_t))dlsym(RTLD_NEXT, #name); \
+        return Delay(fd, next(fd, buffer, size, offset));                                       \
+    }
+SLOW(pwrite64, const void *, size_t)
+SLOW(pwritev64, const struct iovec *, int)
+)";
+
 // In the middle of the copy, one disk is unplugged, and a snapshot gives the other a new link.
 TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
-    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
-        GTEST_SKIP() << obstacle;
+    for (const std::string& obstacle :
+         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
     }
-    constexpr int kMegabytes = 600;
+    constexpr int kMegabytes = 200;
     PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n" +
                          Attach("sata0:1", "data.vuvu") + Attach("sata0:2", "gone.vuvu"));
     MakeImage(guest.Path("data"), kMegabytes);
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", kMegabytes, guest.Path("data")));
     ASSERT_TRUE(RunOnHost("cp " + guest.Path("data.vuvu") + " " + guest.Path("gone.vuvu")));
-    ASSERT_TRUE(guest.Boot());
+    ASSERT_TRUE(guest.Preload(kSlowCopies) && guest.Boot());
     const auto interrupt = [&](const std::string& label, const std::string& file, auto operation) {
         SCOPED_TRACE(file);
         std::optional<std::string> answer;

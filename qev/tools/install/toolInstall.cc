@@ -153,11 +153,9 @@ ToolInstallError BeginByDisc() {
                                                               : TOOL_INSTALL_NOT_CONNECTED);
         }
     }
-    ConfigDB_SetString(toolInstall.previousFileName.c_str(), "toolsInstall.origFileName");
-    ConfigDB_SetString(toolInstall.previousType.c_str(), "toolsInstall.origType");
     ToolInstallConfigureDevice();
     ToolInstallConnectImage();
-    return TOOL_INSTALL_SUCCESS;
+    return toolInstall.error;  // of an empty drive, which has got its disc at once
 }
 
 // ---- The end -----------------------------------------------------------------------------------
@@ -457,6 +455,7 @@ bool ToolInstall_PowerOn() {
     }
     powerOnNS = Hostinfo_MonotonicTimeNS();
     toolInstall = {};
+    ToolInstallRecoverDevice();
     auto* const device = new Device("Tools Install", &kOps);
     device->lock = Device_GetDefaultLock();
     device->checkpointOps = &kCheckpointOps;
@@ -519,7 +518,8 @@ void ToolInstallReset() {
 }
 
 void ToolInstallCancel(ToolInstallDisc disc, ToolInstallError error) {
-    if (!CanEnd()) {
+    const bool isBeginning = toolInstall.state == State::Beginning;
+    if (!CanEnd() && !isBeginning) {
         Log("TOOLS INSTALL attempted to cancel tools install while not in the correct state. "
             "Ignoring...\n");
         return;
@@ -529,7 +529,7 @@ void ToolInstallCancel(ToolInstallDisc disc, ToolInstallError error) {
     if (!toolInstall.autoUpgrade) {
         return ToolInstallEjectAndEnd(disc);
     }
-    if (toolInstall.state != State::Installing) {
+    if (toolInstall.state != State::Installing && !isBeginning) {
         GuestRpc_SendTCLOMsg(kToolsUpgrader, "upgrader.cancel");
     }
     ToolInstallReset();

@@ -62,6 +62,8 @@ std::optional<std::string> ToolInstallChooseDevice();
 void ToolInstallSaveDevice();  // its settings
 void ToolInstallConfigureDevice();
 void ToolInstallRestoreDevice();
+// The same at power-on for a process that died during an installation.
+void ToolInstallRecoverDevice();
 // These wait a moment after the drive has been disconnected, so that the guest sees it empty.
 void ToolInstallConnectImage();
 void ToolInstallReconnectPrevious();
