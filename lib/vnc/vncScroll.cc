@@ -158,8 +158,9 @@ std::vector<VNCCopy> VNCScroll::Find(VNCPicture* picture) {
     }
     const auto isMoved = [&](int32_t i) {
         const int32_t from = i + distance;
-        return from >= 0 && from < static_cast<int32_t>(count) &&
-               now[static_cast<size_t>(i)] == before[static_cast<size_t>(from)];
+        const uint64_t line = now[static_cast<size_t>(i)];
+        return from >= 0 && from < static_cast<int32_t>(count) && line != 0 &&
+               line == before[static_cast<size_t>(from)];
     };
     const int32_t x2 = std::min(end * kStripWidth, width_);
     for (int32_t i = 0; i < static_cast<int32_t>(count); i++) {

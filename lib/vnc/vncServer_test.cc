@@ -433,6 +433,32 @@ TEST(VNCServer, ClientsCopyWhatHasScrolled) {
     }
 }
 
+// A viewer that asks for a part of the picture gets it as it is then, which may be any state of it.
+TEST(VNCServer, NothingIsCopiedFromPartsAskedForAlone) {
+    VNCOwner owner;
+    owner.SetScreen(720, 400, 0);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.SetEncodings({RFB_RAW, RFB_COPY_RECT, RFB_CURSOR});
+    RandomPCG32 random;
+    Random_PCG32Seed(&random, 5, 1);
+    Scroll(&owner, {0, 0, 720, 400}, 400, &random);
+    client.RequestUpdate(false);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    const miBox still = {0, 160, 320, 240};
+    Scroll(&owner, still, 400, &random);
+    client.RequestUpdate(true, still);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    // What is above and beside it moves.
+    Scroll(&owner, {0, 0, 720, still.y1}, 16, &random);
+    Scroll(&owner, {still.x2, still.y1, 720, still.y2}, 16, &random);
+    client.RequestUpdate(true);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    EXPECT_TRUE(std::ranges::count(client.rects, RFB_COPY_RECT) > 0);
+    EXPECT_EQ(WorstPixel(client, owner), 0);
+}
+
 // Copies of what the client has only roughly are rough, too.
 TEST(VNCServer, WhatHasScrolledBecomesExact) {
     VNCOwner owner;
