@@ -237,6 +237,9 @@ TEST_F(DiskLibTest, TheLongestChainThatOpensGetsNoChild) {
     for (int i = 2; i <= 501; i++) {
         std::string text = child;
         text.replace(text.find("link2.vuvu"), 10, "link" + std::to_string(i - 1) + ".vuvu");
+        const std::string extent = "extent" + std::to_string(i);
+        std::filesystem::create_hard_link(Path("child-s001.vuvu"), Path(extent));
+        text.replace(text.find("child-s001.vuvu"), 15, extent);
         WriteFile("link" + std::to_string(i) + ".vuvu", text);
     }
     EXPECT_EQ(DiskLib_CreateChild(Open("link499.vuvu", kReadOnly).get(), {.path = Path("a.vuvu")}),
@@ -244,6 +247,29 @@ TEST_F(DiskLibTest, TheLongestChainThatOpensGetsNoChild) {
     EXPECT_EQ(DiskLib_CreateChild(Open("link500.vuvu", kReadOnly).get(), {.path = Path("b.vuvu")}),
               DISKLIB_TOOMANYREDO);
     EXPECT_EQ(OpenResult("link501.vuvu", kReadOnly), DISKLIB_TOOMANYREDO);
+}
+
+TEST_F(DiskLibTest, AnExtentBelongsToOneWriterWhateverDescriptorsListIt) {
+    const DiskLibError locked = DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED);
+    Create("flat.vuvu", DiskLibMonolithicFlat{});
+    Create("sparse.vuvu", DiskLibMonolithicSparse{});
+    std::filesystem::copy_file(Path("flat.vuvu"), Path("second.vuvu"));
+    std::filesystem::create_symlink("sparse.vuvu", Path("link.vuvu"));
+    for (const auto& [one, other] : {std::pair("flat.vuvu", "second.vuvu"),
+                                     {"sparse.vuvu", "link.vuvu"},
+                                     {"link.vuvu", "sparse.vuvu"}}) {
+        SCOPED_TRACE(one);
+        {
+            const TestDisk writer = Open(one);
+            EXPECT_EQ(OpenResult(other), locked);
+        }
+        {
+            const TestDisk reader = Open(one, kReadOnly);
+            EXPECT_EQ(OpenResult(other), locked);
+            EXPECT_EQ(OpenResult(other, kReadOnly), DISKLIB_SUCCESS);
+        }
+        EXPECT_EQ(OpenResult(other), DISKLIB_SUCCESS);
+    }
 }
 
 TEST_F(DiskLibTest, ChildTakesTheAlternateIdOfItsParent) {
