@@ -72,10 +72,16 @@ CopyStep HGFileCopyState::ListLocal(std::string localPath, std::string remoteNam
         co_return Fail(HGFS_STATUS_ACCESS_DENIED, MSG_NO_SCAN_DIR);
     }
     for (const std::string& name : *names) {
+        const std::string localChild = localPath + "/" + name;
+        if (lstat(localChild.c_str(), &status) == 0 && !TypeOfMode(status.st_mode)) {
+            Log("%s: Left out %s, which is no file\n", "HGFileCopy", localChild.c_str());
+            leftOutName = leftOut++ == 0 ? name : leftOutName;
+            continue;
+        }
         std::string remoteChild = remoteName;
         remoteChild += '\0';
         remoteChild += CPName_FromPosixPath(name);
-        result = co_await ListLocal(localPath + "/" + name, remoteChild);
+        result = co_await ListLocal(localChild, remoteChild);
         if (result != 0) {
             co_return result;
         }

@@ -72,4 +72,9 @@ inline constexpr char MSG_NAME_CANT_CONVERT[] = HGFILECOPY_MESSAGE(
     "msg.HGFileCopy.fileNameCantConvertDnD",
     "The name of the file in the virtual machine could not be converted to native format.");
 
+// The copy goes on without them.
+inline constexpr char MSG_LEFT_OUT[] =
+    "@&!*@*@(msg.HGFileCopy.leftOut)Sockets, pipes and devices can't be copied. Left out: \"%s\" "
+    "(%u in all).\n";
+
 #undef HGFILECOPY_MESSAGE

@@ -32,6 +32,9 @@ CopyProgress::CopyProgress(const HGFileCopyCaller* caller, bool silent)
 }
 
 bool CopyProgress::Update(const char* message, const std::string& name) {
+    if (caller_->isCancelled && caller_->isCancelled()) {
+        return true;
+    }
     if (silent_) {
         return false;
     }

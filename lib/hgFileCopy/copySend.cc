@@ -51,7 +51,8 @@ CopyStep HGFileCopyState::SendEntry(HGFileCopyFileInfo* info) {
         co_return Has(HGFILECOPY_SKIP_SPECIAL) ? 0 : co_await SendLink(info);
     }
     if (!isReader) {
-        localFile.Reset(open(info->localPath.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+        localFile.Reset(open(info->localPath.c_str(),
+                             O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
         if (!localFile) {
             const int error = errno;
             Log("%s: Local file open error %s: %d\n", "HGFileCopy", info->localPath.c_str(), error);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "lib/hgFileCopy/copyMessages.h"
 #include "lib/hgFileCopy/hgFileCopyInt.h"
 #include "lib/hgfsServer/cpName.h"
 #include "lib/log/log.h"
@@ -244,6 +245,11 @@ CopyTask HGFileCopyState::Run(std::unique_ptr<HGFileCopyState> copy, List list) 
     if (status == 0) {
         copy->progress.End();
         if (copy->caller.completion(true, 0)) {
+            if (copy->leftOut != 0 && !copy->Has(HGFILECOPY_SILENT)) {
+                Msg_AppendAndPost(MsgSeverity::Warning, MSG_LEFT_OUT,
+                                  HGFileCopyDisplayName(copy->leftOutName, '/').c_str(),
+                                  copy->leftOut);
+            }
             co_return;
         }
     }

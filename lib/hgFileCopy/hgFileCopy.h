@@ -81,6 +81,8 @@ struct HGFileCopyCaller {
     std::function<bool(bool success, uint32_t status)> completion;
     // Optional. True cancels the copy. The name is empty when it is the same file still.
     std::function<bool(int percent, const std::string& displayName)> progress;
+    // Optional. True cancels the copy, whoever shows its progress.
+    std::function<bool()> isCancelled;
     // Optional: whether an existing item may be replaced. The answer can come later.
     std::function<void(const std::string& displayName,
                        std::function<void(HGFileCopyAnswer)> answer)>

@@ -118,7 +118,9 @@ class HGFileCopyState {
     CopyTree tree;            // of a get
     std::string displayBase;  // the tree's path, for people
     std::vector<HGFileCopyFileInfo> entries;
-    size_t listingSize = 0;  // bytes that the entries take, roughly
+    uint32_t leftOut = 0;     // things of the host that are no files, below what the user named
+    std::string leftOutName;  // the first of them
+    size_t listingSize = 0;   // bytes that the entries take, roughly
 
     // Below an existing directory that the user wants kept, or replaced.
     std::string skipPrefix;

@@ -15,6 +15,7 @@
 #include "lib/hgfsServer/hgfsServer.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/user/msg.h"
 
 namespace {
 
@@ -149,6 +150,31 @@ TEST_F(HGFileCopyTest, TreesGoToTheGuestAndBack) {
         ASSERT_EQ(stat(directory.Path("back/tree/a/text").c_str(), &file), 0);
         EXPECT_EQ(file.st_mode & 0700, 0400u);
     }
+}
+
+// What can't be copied doesn't keep the rest of a directory from it. What the user names himself is
+// refused.
+TEST_F(HGFileCopyTest, LeavesOutWhatIsNoFile) {
+    const std::string tree = directory.Path("host/tree");
+    fs::create_directory(tree);
+    WriteFile(tree + "/a", "a");
+    WriteFile(tree + "/z", "z");
+    ASSERT_EQ(mkfifo((tree + "/pipe").c_str(), 0600), 0);
+    static std::string told;
+    Msg_SetThreadCallbacks(
+        {.post = [](MsgSeverity, const char*, const std::string& text) { told += text; }});
+    HGFileCopyCaller caller = Caller();
+    caller.progress = [](int, const std::string&) { return false; };
+    HGFileCopy_SendFile(tree, "/tree", caller, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(told, "Sockets, pipes and devices can't be copied. Left out: \"pipe\" (1 in all).\n");
+    fs::remove(tree + "/pipe");
+    EXPECT_EQ(Diff("host/tree", "guest/tree"), "");
+
+    ASSERT_EQ(mkfifo((tree + "/pipe").c_str(), 0600), 0);
+    HGFileCopy_SendFile(tree + "/pipe", "/pipe", caller, 0);
+    EXPECT_EQ(status, HGFS_STATUS_ACCESS_DENIED);
+    Msg_SetThreadCallbacks({});
 }
 
 TEST_F(HGFileCopyTest, ExistingItemsAreAskedFor) {

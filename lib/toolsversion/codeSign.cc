@@ -7,6 +7,7 @@
 
 #include "lib/file/file.h"
 #include "lib/ssl/openssl.h"
+#include "lib/ssl/ssl.h"
 #include "lib/toolsversion/toolsImage.h"
 
 namespace {
@@ -37,17 +38,31 @@ std::string TakeError(const char* otherwise) {
     return text;
 }
 
-// What time alone has done to a certificate or a list is forgiven, and so is a missing list.
-int Judge(int ok, X509_STORE_CTX* context) {
-    constexpr int kForgiven[] = {X509_V_ERR_CERT_HAS_EXPIRED,  X509_V_ERR_CERT_NOT_YET_VALID,
-                                 X509_V_ERR_CRL_HAS_EXPIRED,   X509_V_ERR_CRL_NOT_YET_VALID,
-                                 X509_V_ERR_UNABLE_TO_GET_CRL, X509_V_ERR_UNABLE_TO_GET_CRL_ISSUER};
-    if (ok == 0 &&
-        std::ranges::find(kForgiven, X509_STORE_CTX_get_errorFn(context)) != std::end(kForgiven)) {
-        X509_STORE_CTX_set_errorFn(context, X509_V_OK);
-        return 1;
+// The library's own check wants the certificate of the list's issuer, which only the signature
+// could bring along. The host's lists are trusted as its certificates are, without one.
+bool IsRevoked(X509_STORE_CTX* context, X509* certificate) {
+    auto* const lists = reinterpret_cast<OPENSSL_STACK*>(
+        X509_STORE_CTX_get1_crlsFn(context, X509_get_issuer_nameFn(certificate)));
+    bool isRevoked = false;
+    for (int i = 0; lists != nullptr && i < sk_numFn(lists); i++) {
+        const RevocationList list(static_cast<X509_CRL*>(sk_valueFn(lists, i)));
+        X509_REVOKED* entry = nullptr;
+        isRevoked = isRevoked || X509_CRL_get0_by_certFn(list.get(), &entry, certificate) == 1;
     }
-    return ok;
+    sk_freeFn(lists);
+    return isRevoked;
+}
+
+// Called for each certificate from the trusted one to the signer's. What time alone has done to it
+// is forgiven.
+int Judge(int ok, X509_STORE_CTX* context) {
+    const int error = X509_STORE_CTX_get_errorFn(context);
+    if (ok == 0 && error != X509_V_ERR_CERT_HAS_EXPIRED && error != X509_V_ERR_CERT_NOT_YET_VALID) {
+        return 0;
+    }
+    const bool isRevoked = IsRevoked(context, X509_STORE_CTX_get_current_certFn(context));
+    X509_STORE_CTX_set_errorFn(context, isRevoked ? X509_V_ERR_CERT_REVOKED : X509_V_OK);
+    return isRevoked ? 0 : 1;
 }
 
 bool AddRevocationLists(X509_STORE* store, const std::string& path, std::string* error) {
@@ -68,7 +83,6 @@ bool AddRevocationLists(X509_STORE* store, const std::string& path, std::string*
         return false;
     }
     ERR_clear_errorFn();
-    X509_STORE_set_flagsFn(store, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
     return true;
 }
 
@@ -90,7 +104,9 @@ Store CreateStore(const std::string& path, const std::string& revoked, std::stri
     return AddRevocationLists(store.get(), revoked, error) ? std::move(store) : nullptr;
 }
 
+// Everybody begins here.
 Signature Load(std::span<const uint8_t> text, std::string* error) {
+    SSL_Init(nullptr, nullptr, nullptr);
     Signature signature(PEM_read_bio_PKCS7Fn(Open(text).get(), nullptr, nullptr, nullptr));
     if (signature == nullptr) {
         *error = TakeError("Unable to load PKCS7 certificate.");

@@ -13,7 +13,6 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/pollDefault/pollDefault.h"
-#include "lib/ssl/ssl.h"
 
 namespace {
 
@@ -23,7 +22,6 @@ constexpr size_t kImageSize = 100'000;
 class ToolsImage : public testing::Test {
   protected:
     void SetUp() override {
-        SSL_Init(nullptr, nullptr, nullptr);
         if (system("which openssl >/dev/null") != 0) {
             GTEST_SKIP() << "needs openssl";
         }
@@ -110,6 +108,38 @@ TEST_F(ToolsImage, TrustsTheMakerAlone) {
     Shell("echo '-----BEGIN X509 CRL-----' >maker.crl; echo rubbish >>maker.crl");
     Sign("maker");
     EXPECT_FALSE(Load());
+}
+
+// The list counts whether or not the signature brings along the certificate of who has issued it.
+TEST_F(ToolsImage, AnAuthorityRevokesTheMaker) {
+    Write("t.iso.sha", HashFile(4096));
+    Shell(
+        "echo subjectKeyIdentifier=hash >x; openssl x509 -req -in s.csr -CA maker.pem -CAkey "
+        "maker.key -set_serial 8 -days 2 -extfile x -out leaf.pem");
+    trust_.certificate = Path("leaf.pem");
+    for (const char* extensions :
+         {"", "crl_extensions=e\\n[e]\\nauthorityKeyIdentifier=keyid\\n"}) {
+        SCOPED_TRACE(extensions);
+        Shell(
+            "rm -f index.txt*; touch index.txt; echo 01 >number; printf "
+            "'[ca]\\ndefault_ca=c\\n[c]\\n"
+            "database=index.txt\\ncrlnumber=number\\ndefault_md=sha256\\ndefault_crl_days=2\\n" +
+            std::string(extensions) + "' >c");
+        const std::string authority = "openssl ca -config c -cert maker.pem -keyfile maker.key ";
+        for (const char* more : {"", " -certfile maker.pem"}) {
+            SCOPED_TRACE(more);
+            Shell(
+                "openssl smime -sign -binary -outform PEM -in t.iso.sha -signer leaf.pem "
+                "-inkey signer.key -out t.iso.sig" +
+                std::string(more));
+            Shell("rm -f index.txt; touch index.txt");
+            Shell(authority + "-gencrl -out maker.crl");
+            EXPECT_TRUE(Load());
+            Shell(authority + "-revoke leaf.pem");
+            Shell(authority + "-gencrl -out maker.crl");
+            EXPECT_FALSE(Load());
+        }
+    }
 }
 
 TEST_F(ToolsImage, TakesASignatureInTheSameFile) {

@@ -339,6 +339,11 @@ TEST_F(X11Test, AGrabbedKeyboardIsTheGuests) {
     EXPECT_THAT(keys, ElementsAre(testing::Pair(0x1D, true), testing::Pair(0x1E, true),
                                   testing::Pair(0x1E, false), testing::Pair(0x1D, false),
                                   testing::Pair(0x148, true), testing::Pair(0x148, false)));
+    keys.clear();
+    Run("xdotool type Ab");
+    EXPECT_THAT(keys, ElementsAre(testing::Pair(0x2A, true), testing::Pair(0x1E, true),
+                                  testing::Pair(0x2A, false), testing::Pair(0x1E, false),
+                                  testing::Pair(0x30, true), testing::Pair(0x30, false)));
     x11KeyboardBackendOps.setLEDs(MKS_LED_CAPS_LOCK | MKS_LED_SCROLL_LOCK);
     EXPECT_THAT(Run(query), AllOf(HasSubstr("Caps Lock:   on"), HasSubstr("Num Lock:    off"),
                                   HasSubstr("Scroll Lock: on")));

@@ -64,6 +64,28 @@ displayName = "Tree"
     EXPECT_THAT(machine.Log(), HasSubstr("Transitioned qev/execState/val to poweredOff\n"));
 }
 
+// Nobody else knows that a client has stopped the guest.
+TEST(VmdbClient, TheGuestGoesOnWithoutAClientThatStoppedIt) {
+    RealMachine machine("memsize = \"64\"\n");
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    {
+        VmdbClient other;
+        ASSERT_TRUE(other.Connect(machine.Path("vm.qev")));
+        EXPECT_EQ(Vmdb_Set(other.Ctx(), "qev/snapshot/cmd/##1/op", "stun"), 0);
+        ASSERT_TRUE(client.Await("qev/snapshot/stunned", "1"));
+    }
+    ASSERT_TRUE(client.Await("qev/snapshot/stunned", "0"));
+    EXPECT_EQ(
+        client.Request("qev/execState",
+                       {{"val", "poweredOn"}, {"param/reset", "1"}, {"param/softOption", "hard"}}),
+        "done");
+    EXPECT_TRUE(machine.Expect("No drive can boot."));
+}
+
 TEST(VmdbClient, ChangesTheConfiguration) {
     RealMachine machine(R"(memsize = "64"
 displayName = "Old"

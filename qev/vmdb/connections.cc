@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <set>
 
 #include "lib/config/configDB.h"
 #include "lib/connect/cnx.h"
@@ -22,6 +23,7 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/cnx.h"
+#include "lib/vmdb/vmdbPath.h"
 #include "lib/vmdbcnx/pipeStreams.h"
 #include "qev/main/qev.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -79,11 +81,19 @@ int GetNumber(std::string_view arguments, std::string_view key, int fallback) {
 // ---- Lost connections --------------------------------------------------------------------------
 
 uint32_t numClients;  // that see the tree over a connection
+std::set<void (*)(const std::string&)> lostHandlers;
 
 // The process may end with the last of them.
 void ConnectionLost(std::span<const VmdbUpdate> updates, VmdbCallbackFn callback) {
     if (!updates.empty()) {
-        (void)Vmdb_UnregisterCallback(QEVVmdb_GetRequestCtx(), updates.front().path, callback);
+        const std::string& path = updates.front().path;
+        (void)Vmdb_UnregisterCallback(QEVVmdb_GetRequestCtx(), path, callback);
+        // "/db/connection/#1a/lastError/"
+        const std::string client(
+            VmdbUtil_GetLastComponent(VmdbUtil_ParentPath(path)).substr(strlen("#")));
+        for (const auto lost : lostHandlers) {
+            lost(client);
+        }
     }
     if (--numClients == 0) {
         QEVVmdb_EnableIdleExit();
@@ -320,6 +330,15 @@ bool QEVVmdb_ListenForClients() {
     }
     return clientListener != nullptr;
 }
+
+// The element of a command that came through the connection "#1a" is "##1a_5".
+std::string QEVVmdb_GetClient(std::string_view path) {
+    const std::string_view element = VmdbUtil_GetLastComponent(VmdbUtil_FindCmdArray(path));
+    const size_t end = element.find('_');
+    return end == element.npos ? "" : std::string(element.substr(strlen("##"), end - strlen("##")));
+}
+
+void QEVVmdb_OnClientLost(void (*lost)(const std::string& client)) { lostHandlers.insert(lost); }
 
 unsigned QEVVmdb_GetNumConnections(const char* tag) {
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();

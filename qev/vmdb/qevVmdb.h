@@ -23,9 +23,6 @@ VmdbDb* QEVVmdb_GetDb();  // null outside the process's life
 // The context whose callbacks carry out requests. It is served while the machine runs or is paused,
 // and holds its requests back while one is being carried out.
 VmdbCtx* QEVVmdb_GetRequestCtx();
-// The context whose callbacks also run in nested waits (QEVVmdb_PumpPoll): answers to questions and
-// commands to the control server come while a request waits for them.
-VmdbCtx* QEVVmdb_GetPumpedCtx();
 // The context that stands for the guest's tools. It has no callbacks.
 VmdbCtx* QEVVmdb_GetGuestCtx();
 // The adaptor that serves the connections, also in nested waits.
@@ -51,6 +48,12 @@ void QEVVmdb_Require(const char* name, VmdbError error);
 
 // Opens the socket through which further clients connect.
 bool QEVVmdb_ListenForClients();
+
+// The client that has written the command at or above `path`. Empty for this process's own.
+std::string QEVVmdb_GetClient(std::string_view path);
+// `lost` is called with every client that goes, once, however often it is registered. A command
+// that holds something for its client ends then: nobody else knows of it.
+void QEVVmdb_OnClientLost(void (*lost)(const std::string& client));
 
 // ---- Callback sets, which qev/vmdb/requests fills ----------------------------------------------
 

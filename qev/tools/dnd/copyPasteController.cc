@@ -17,6 +17,15 @@ class CopyPasteController final : public DnDSession {
                         FileTransferRelay* transferRelay)
         : DnDSession(DnDCPKind::CopyPaste, version, host, guest, transferRelay) {}
 
+    void LoseHost() override {
+        if (state == SENDING) {
+            ToGuest({.command = CP_CMD_GET_FILES_DONE,
+                     .session = session,
+                     .status = DNDCP_STATUS_REFUSED});
+        }
+        Reset();
+    }
+
   private:
     bool IsTransferring() const override { return state == SENDING || state == FETCHING; }
 

@@ -25,6 +25,14 @@ class DnDController final : public DnDSession {
                   FileTransferRelay* transferRelay)
         : DnDSession(DnDCPKind::DnD, version, host, guest, transferRelay) {}
 
+    void LoseHost() override {
+        if (state >= ENTERED) {
+            const uint32_t command = state < ASKED ? DND_CMD_SRC_CANCEL : DND_CMD_DEST_CANCEL;
+            ToGuest({.command = command, .session = session});
+        }
+        Reset();
+    }
+
   private:
     bool IsTransferring() const override { return state == SENDING || state == FETCHING; }
 

@@ -105,6 +105,13 @@ std::shared_ptr<DnDFileCopy::Copy> DnDFileCopy::Begin(VmdbCtx* context, const st
     return nullptr;
 }
 
+void DnDFileCopy::Forget(const std::string& client) {
+    if (copy_ != nullptr && QEVVmdb_GetClient(copy_->op) == client) {
+        Log("QEV-DND: The client that copies files has gone.\n");
+        Finish(false);
+    }
+}
+
 bool DnDFileCopy::Finish(bool success) {
     if (copy_ == nullptr) {
         return false;
@@ -134,6 +141,7 @@ HGFileCopyCaller DnDFileCopy::GetCaller(bool showsProgress) {
     caller.completion = [this, weak](bool success, uint32_t) {
         return !weak.expired() && Finish(success);
     };
+    caller.isCancelled = [weak] { return weak.expired(); };
     if (showsProgress) {
         caller.progress = [weak](int percent, const std::string& name) {
             const std::shared_ptr<Copy> copy = weak.lock();
@@ -199,6 +207,9 @@ DnDCmdStatus DnDFileCopy::GetData(VmdbCtx* context, const std::string& op) {
         Log("QEV-DND: GetFiles failed to specify a staging directory.\n");
         return DnDCmdStatus::Error;
     }
+    if (copy_ != nullptr) {
+        return DnDCmdStatus::Busy;
+    }
     const std::optional<std::vector<std::string>> names = ParseNames(bytes);
     const std::weak_ptr<Copy> copy = names ? Begin(context, op, showsProgress) : nullptr;
     if (copy.expired()) {
@@ -237,6 +248,9 @@ DnDCmdStatus DnDFileCopy::SendFiles(VmdbCtx* context, const std::string& op) {
         !read("guestFileRoot", &root) ||
         Vmdb_GetBool(context, in + "useCustomizedProgress", &showsProgress) < 0) {
         return DnDCmdStatus::Error;
+    }
+    if (copy_ != nullptr) {
+        return DnDCmdStatus::Busy;
     }
     const std::weak_ptr<Copy> copy = Begin(context, op, showsProgress);
     if (copy.expired()) {

@@ -18,6 +18,8 @@ class DnDFileCopy {
     // With a context at the command's element; `op` is its "op" node.
     DnDCmdStatus GetData(VmdbCtx* context, const std::string& op);
     DnDCmdStatus SendFiles(VmdbCtx* context, const std::string& op);
+    // Ends the copy of a client that has gone.
+    void Forget(const std::string& client);
 
   private:
     struct Copy;

@@ -24,6 +24,7 @@
 #include "qev/tools/dnd/dndTransports.h"
 #include "qev/tools/tools.h"
 #include "qev/vmdb/commandArray.h"
+#include "qev/vmdb/qevVmdb.h"
 #include "zorad/modules/Tools.h"
 
 namespace {
@@ -87,6 +88,20 @@ void OnCommands(void*, std::span<const VmdbUpdate> updates) {
     });
 }
 
+// What a client has begun ends with it, or the next one would find it in its way.
+void ClientLost(const std::string& client) {
+    if (module == nullptr) {
+        return;
+    }
+    module->files.Forget(client);
+    for (const DnDCPKind kind : {DnDCPKind::DnD, DnDCPKind::CopyPaste}) {
+        if (module->host.Forget(kind, client) && module->controllers != nullptr) {
+            (kind == DnDCPKind::DnD ? module->controllers->dnd : module->controllers->copyPaste)
+                ->LoseHost();
+        }
+    }
+}
+
 bool WatchCommands() {
     constexpr struct {
         const char* path;
@@ -97,6 +112,7 @@ bool WatchCommands() {
         {"qev/copypaste/hg/cmd/##/op", OnCommands<DnDCPKind::CopyPaste>},
         {"qev/copypaste/gh/cmd/##/op", OnCommands<DnDCPKind::CopyPaste>},
     };
+    QEVVmdb_OnClientLost(ClientLost);
     module->commands = QEVVmdb_AllocCtxWithCallbacks();
     for (const auto& [path, handler] : kArrays) {
         if (module->commands == nullptr ||

@@ -28,6 +28,9 @@ class DnDSession {
     DnDSession(const DnDSession&) = delete;
     DnDSession& operator=(const DnDSession&) = delete;
 
+    // The user interface has gone: ends its session, and tells the guest.
+    virtual void LoseHost() = 0;
+
   protected:
     // States that both have; the others are the controller's.
     enum State : int { NO_GUEST = 0, READY = 1 };

@@ -29,8 +29,13 @@ class DnDTransportVmdb final : public DnDCPTransport {
     void Send(DnDCPKind kind, VmdbCtx* context, const std::string& op);
     void Receive(DnDCPKind kind, VmdbCtx* context, const std::string& op);
 
+    // A client has gone. True when it was the user interface of this kind: its session has ended,
+    // and what waits for it is dropped.
+    bool Forget(DnDCPKind kind, const std::string& client);
+
   private:
     struct Channel {
+        std::string client;  // the last one that gave a command
         Listener listener;
         std::string waiting;  // the "op" node of the newest command that waits
         std::deque<std::vector<uint8_t>> packets;
@@ -41,6 +46,6 @@ class DnDTransportVmdb final : public DnDCPTransport {
 
 // Writes the status of the command at the context's path. One that is over leaves this database;
 // the client has its own copy.
-enum class DnDCmdStatus { Done, InProgress, Error };
+enum class DnDCmdStatus { Done, InProgress, Error, Busy };
 void DnDCP_SetVmdbResultCode(VmdbCtx* context, DnDCmdStatus status, int32_t errorCode = -1,
                              const std::string& error = {});

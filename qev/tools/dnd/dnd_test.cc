@@ -53,6 +53,8 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string&, std::string_view mess
 }
 // Finished commands stay, for the test to see: it has no database of its own.
 VmdbError Vmdb_LocalArrayUnset(VmdbCtx*, std::string_view, VmdbCommands) { return VMDB_SUCCESS; }
+static void (*clientLost)(const std::string& client);
+void QEVVmdb_OnClientLost(void (*lost)(const std::string& client)) { clientLost = lost; }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
 static bool isProduct = false;  // one whose users are asked before files are replaced
 bool ProductState_IsProduct(uint32_t) { return isProduct; }
@@ -142,8 +144,9 @@ class DnDModule : public testing::Test {
     static std::string Name(DnDCPKind kind) {
         return kind == DnDCPKind::DnD ? "dnd.transport" : "copypaste.transport";
     }
-    static std::string Array(DnDCPKind kind, const std::string& direction) {
-        return (kind == DnDCPKind::DnD ? "qev/dnd/" : "qev/copypaste/") + direction + "/cmd/##_";
+    std::string Array(DnDCPKind kind, const std::string& direction) const {
+        return (kind == DnDCPKind::DnD ? "qev/dnd/" : "qev/copypaste/") + direction + "/cmd/##" +
+               client + "_";
     }
     static void Settle() {
         for (int i = 0; i < 5; ++i) {
@@ -262,6 +265,7 @@ class DnDModule : public testing::Test {
     std::vector<uint8_t> data;
     std::unique_ptr<VmdbCtx> tree;
     int lastCommand = 0;
+    std::string client = "1";
 
     GuestFiles files;
     HgfsServer server{&files};
@@ -411,6 +415,7 @@ TEST_F(DnDModule, FetchesAndSendsFiles) {
     EXPECT_EQ(Get("qev/dnd/fileTransferring"), "1");
     const std::string second = GetData(host.Path("staging/"), {"root\0home\0dir"s});
     EXPECT_EQ(Get(second + "status"), "error");
+    EXPECT_EQ(Get(second + "status/error/errMsg"), "Another file transfer is in progress.");
     ServeFiles();
     EXPECT_EQ(Get(get + "status"), "done");
     EXPECT_EQ(Get("qev/dnd/fileTransferring"), "0");
@@ -457,6 +462,42 @@ TEST_F(DnDModule, AsksBeforeItReplacesFiles) {
     std::ifstream(host.Path("file")) >> text;
     EXPECT_EQ(text, "new");
     isProduct = false;
+}
+
+// A user interface that is closed in the midst of something leaves nothing in the next one's way.
+TEST_F(DnDModule, WhatAClientHasBegunEndsWithIt) {
+    PowerOn();
+    const TestDirectory host;
+    std::ofstream(files.directory.Path("file")) << "from the guest";
+    const std::string copy = GetData(host.Path(), {"root\0file"s});
+    ServeFiles(2);
+    std::vector<Sent> request = std::exchange(sent, {});
+    Tell(uiEnd, {.command = DND_CMD_DEST_DRAG_ENTER});
+    Tell(
+        uiEnd,
+        {.command = DND_CMD_DEST_SEND_CLIPBOARD, .session = 1, .data = Clip(DND_FORMAT_FILE_LIST)});
+    Tell(uiEnd, {.command = DND_CMD_DEST_DROP, .session = 1});
+    EXPECT_EQ(AtGuest(), "DND_CMD_SRC_DRAG_BEGIN 0;DND_CMD_SRC_DROP 0;");
+    Give(Array(DnDCPKind::CopyPaste, "gh"), "recv",
+         [](const std::string&) { return VMDB_SUCCESS; });
+
+    clientLost("2");  // somebody else
+    EXPECT_EQ(Get(copy + "status"), "inProgress");
+    clientLost(client);
+    EXPECT_EQ(Get(copy + "status"), "error");
+    EXPECT_EQ(AtGuest(), "DND_CMD_SRC_CANCEL 0;");
+    sent = std::move(request);
+    ServeFiles();
+    EXPECT_FALSE(fs::exists(host.Path("file")));
+
+    client = "2";
+    Tell(uiEnd, {.command = CP_CMD_REQUEST_CLIPBOARD});
+    EXPECT_EQ(AtGuest(), "CP_CMD_REQUEST_CLIPBOARD 0;");
+    Tell(guestEnd,
+         {.command = CP_CMD_SEND_CLIPBOARD, .session = session, .data = Clip(DND_FORMAT_TEXT)});
+    EXPECT_EQ(AtUI(), "CP_CMD_RECV_CLIPBOARD 0;");
+    Tell(uiEnd, {.command = DND_CMD_DEST_DRAG_ENTER});
+    EXPECT_EQ(AtUI(), "DND_CMD_DEST_DRAG_ENTER_REPLY 4;");
 }
 
 TEST_F(DnDModule, CopiesEndWithTheMachine) {

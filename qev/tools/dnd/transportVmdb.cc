@@ -41,6 +41,10 @@ void DnDCP_SetVmdbResultCode(VmdbCtx* context, DnDCmdStatus status, int32_t erro
             default:
                 VMDB_TRY(Vmdb_Set(context, "status", "error"));
                 VMDB_TRY(Vmdb_SetInt(context, "status/error/errCode", errorCode));
+                if (status == DnDCmdStatus::Busy) {
+                    return Vmdb_Set(context, "status/error/errMsg",
+                                    "Another file transfer is in progress.");
+                }
                 return text.empty() ? VMDB_SUCCESS : Vmdb_Set(context, "status/error/errMsg", text);
         }
     };
@@ -79,6 +83,7 @@ bool DnDTransportVmdb::Transmit(DnDCPKind kind, std::span<const uint8_t> packet)
 
 void DnDTransportVmdb::Send(DnDCPKind kind, VmdbCtx* context, const std::string& op) {
     std::vector<uint8_t> packet;
+    channels_[kind].client = QEVVmdb_GetClient(op);
     const bool ok = Vmdb_GetBinary(context, op + "send/in/data", &packet) >= 0;
     if (const Listener listener = ok ? channels_[kind].listener : Listener()) {
         listener(kDnDCPPeer, packet);
@@ -88,6 +93,7 @@ void DnDTransportVmdb::Send(DnDCPKind kind, VmdbCtx* context, const std::string&
 
 void DnDTransportVmdb::Receive(DnDCPKind kind, VmdbCtx* context, const std::string& op) {
     Channel& channel = channels_[kind];
+    channel.client = QEVVmdb_GetClient(op);
     if (channel.packets.empty()) {
         channel.waiting = op;
         return DnDCP_SetVmdbResultCode(context, DnDCmdStatus::InProgress);
@@ -98,4 +104,16 @@ void DnDTransportVmdb::Receive(DnDCPKind kind, VmdbCtx* context, const std::stri
     if (!DnDCP_SetVmdbCmd(op, packet)) {
         DnDCP_SetVmdbResultCode(context, DnDCmdStatus::Error);
     }
+}
+
+bool DnDTransportVmdb::Forget(DnDCPKind kind, const std::string& client) {
+    Channel& channel = channels_[kind];
+    if (channel.client != client) {
+        return false;
+    }
+    channel.client.clear();
+    channel.waiting.clear();
+    channel.packets.clear();
+    channel.queuedBytes = 0;
+    return true;
 }

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <utility>
 
 #include "lib/config/configDB.h"
@@ -12,6 +13,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
+#include "lib/thread/vthread.h"
 #include "lib/toolsversion/toolsImage.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
@@ -153,10 +155,44 @@ ToolInstallError BeginByDisc() {
                                                               : TOOL_INSTALL_NOT_CONNECTED);
         }
     }
-    ConfigDB_SetString(toolInstall.previousFileName.c_str(), "toolsInstall.origFileName");
-    ConfigDB_SetString(toolInstall.previousType.c_str(), "toolsInstall.origType");
     ToolInstallConfigureDevice();
     ToolInstallConnectImage();
+    return toolInstall.error;  // of an empty drive, which has got its disc at once
+}
+
+// The server of an image can be dead or silent. It is asked by a thread of its own before the
+// machine deals with it on the main one.
+struct ServerCheck {
+    std::string url;
+    uint64_t number;
+    std::function<void()> go;
+};
+void CheckServer(void* data) {
+    const std::shared_ptr<ServerCheck> check(static_cast<ServerCheck*>(data));
+    const bool answers = ToolsISO_IsReachable(check->url);
+    Tools_RunOnMainThread([check, answers] {
+        if (toolInstall.serverCheck != check->number) {
+            return;  // cancelled
+        }
+        toolInstall.serverCheck = 0;
+        if (answers) {
+            return check->go();
+        }
+        Log("TOOLS INSTALL the image's server doesn't answer.\n");
+        FailToBegin(TOOL_INSTALL_IMAGE_INACCESSIBLE);
+    });
+    VThread_DestroyThread(VThread_CurID());
+}
+ToolInstallError BeginWithServer(std::function<void()> go) {
+    static uint64_t lastNumber = 0;
+    toolInstall.serverCheck = ++lastNumber;
+    toolInstall.device.clear();
+    auto check =
+        std::make_unique<ServerCheck>(ServerCheck{toolInstall.path, lastNumber, std::move(go)});
+    if (!VThread_CreateThread(CheckServer, check.get(), "toolsServer", nullptr)) {
+        return FailToBegin(TOOL_INSTALL_FAILED);
+    }
+    static_cast<void>(check.release());  // the thread takes it
     return TOOL_INSTALL_SUCCESS;
 }
 
@@ -320,6 +356,8 @@ void Resume() {
         ToolInstallListenForEnd(true);
     } else if (toolInstall.state == State::Ending) {
         ToolInstallReconnectPrevious();
+    } else if (toolInstall.state == State::Beginning && toolInstall.device.empty()) {
+        FailToBegin(TOOL_INSTALL_CANCELLED);  // while the image's server was being asked
     } else if (toolInstall.state == State::Beginning) {
         ToolInstallConfigureDevice();
         ToolInstallConnectImage();
@@ -434,7 +472,8 @@ void PowerOff(Device* device) {
     RemindNextTime();
     if (CanEnd()) {
         ToolInstallCancel(ToolInstallDisc::Leave, TOOL_INSTALL_CANCELLED);
-    } else if (toolInstall.state == State::Beginning && !toolInstall.autoUpgrade) {
+    } else if (toolInstall.state == State::Beginning && !toolInstall.autoUpgrade &&
+               !toolInstall.device.empty()) {
         ToolInstallRestoreDevice();  // whose disc was to follow after a delay
     }
     ForEachCommand([](const ToolsCommand& command) { GuestRpc_UnregisterCommand(command.row); });
@@ -457,6 +496,7 @@ bool ToolInstall_PowerOn() {
     }
     powerOnNS = Hostinfo_MonotonicTimeNS();
     toolInstall = {};
+    ToolInstallRecoverDevice();
     auto* const device = new Device("Tools Install", &kOps);
     device->lock = Device_GetDefaultLock();
     device->checkpointOps = &kCheckpointOps;
@@ -515,21 +555,26 @@ void ToolInstallReset() {
     toolInstall.directoryCreated = false;
     toolInstall.backing = TOOL_INSTALL_DEFAULT;
     toolInstall.path.clear();
+    toolInstall.serverCheck = 0;
     ToolInstallSetState(State::Idle);
 }
 
 void ToolInstallCancel(ToolInstallDisc disc, ToolInstallError error) {
-    if (!CanEnd()) {
+    const bool isBeginning = toolInstall.state == State::Beginning;
+    if (!CanEnd() && !isBeginning) {
         Log("TOOLS INSTALL attempted to cancel tools install while not in the correct state. "
             "Ignoring...\n");
         return;
     }
     Log("TOOLS INSTALL cancelling tools installation (error=%d).\n", error);
     toolInstall.error = error;
+    if (toolInstall.serverCheck != 0) {
+        return ToolInstallReset();
+    }
     if (!toolInstall.autoUpgrade) {
         return ToolInstallEjectAndEnd(disc);
     }
-    if (toolInstall.state != State::Installing) {
+    if (toolInstall.state != State::Installing && !isBeginning) {
         GuestRpc_SendTCLOMsg(kToolsUpgrader, "upgrader.cancel");
     }
     ToolInstallReset();
@@ -624,9 +669,13 @@ int ToolInstall_Begin(const std::optional<std::string>& arguments, ToolInstallDo
         Log("TOOLS INSTALL Initialization failed.\n");
         return FailToBegin(toolInstall.error);
     }
-    ToolInstallEjectExpressMedia();
-    toolInstall.arguments.clear();
-    return upgradeOnly || arguments == kPushArguments ? BeginByGuest(arguments) : BeginByDisc();
+    const bool byGuest = upgradeOnly || arguments == kPushArguments;
+    const auto go = [arguments, byGuest] {
+        ToolInstallEjectExpressMedia();
+        toolInstall.arguments.clear();
+        return byGuest ? BeginByGuest(arguments) : BeginByDisc();
+    };
+    return backing == TOOL_INSTALL_URI ? BeginWithServer([go] { std::ignore = go(); }) : go();
 }
 
 void ToolInstall_BeginDefault() {

@@ -89,6 +89,12 @@ struct Upgrade {
     std::string command;    // that starts the upgrader
 };
 using UpgradePtr = std::shared_ptr<Upgrade>;
+std::weak_ptr<Upgrade> currentUpgrade;
+
+// False once it has been cancelled, also when the next one has begun.
+bool IsBeginning(const UpgradePtr& upgrade) {
+    return toolInstall.state == State::Beginning && currentUpgrade.lock() == upgrade;
+}
 
 // False for a guest system without an upgrader.
 bool ChooseFiles(Upgrade* upgrade, const std::string& directory) {
@@ -202,7 +208,7 @@ void HaveRenamed(void* data, const GuestRpcAnswer& answer) {
     constexpr int kMostRetries = 5;
     constexpr char kNameTaken[] = "13";
     std::unique_ptr<Rename> rename(static_cast<Rename*>(data));
-    if (toolInstall.state != State::Beginning) {
+    if (!IsBeginning(rename->upgrade)) {
         return;
     }
     if ((answer.flags & GUESTRPC_CHECKPOINT) != 0) {
@@ -255,12 +261,12 @@ void RenameOld(std::unique_ptr<Rename> rename) {
     }
 }
 
-void CreateDirectory(const std::string& directory) {
+void CreateDirectory(const UpgradePtr& upgrade) {
     constexpr uint32_t kRequestId = 0x80000001;
     constexpr uint64_t kMask = HGFS_CREATE_DIR_HAS_OWNER_PERMS | HGFS_CREATE_DIR_HAS_GROUP_PERMS |
                                HGFS_CREATE_DIR_HAS_OTHER_PERMS | HGFS_CREATE_DIR_HAS_NAME;
     constexpr uint8_t kAllForOwner = 7;
-    const std::string name = CPName_FromPosixRootPath(directory);
+    const std::string name = CPName_FromPosixRootPath(upgrade->directory);
     std::vector<uint8_t> request(24);
     StoreLittleEndian<uint32_t>(&request[0], kRequestId);
     StoreLittleEndian<uint32_t>(&request[4], HGFS_OP_CREATE_DIR_V2);
@@ -269,21 +275,22 @@ void CreateDirectory(const std::string& directory) {
     StoreLittleEndian<uint32_t>(&request[20], static_cast<uint32_t>(name.size()));
     request.insert(request.end(), name.c_str(), name.c_str() + name.size() + 1);
     Log("TOOLS INSTALL creating temp directory in guest\n");
-    ToolsGetFileTransport(kService)(request, [](uint32_t status, std::span<const uint8_t> reply) {
-        if (toolInstall.state != State::Beginning) {
-            return;
-        }
-        toolInstall.directoryCreated = true;
-        const bool answered = status == HGFS_STATUS_SUCCESS && reply.size() >= 8 &&
-                              LoadLittleEndian<uint32_t>(reply.data()) == kRequestId;
-        if (answered && LoadLittleEndian<uint32_t>(&reply[4]) == HGFS_STATUS_SUCCESS) {
-            Log("TOOLS INSTALL Trying autoupgrade again\n");
-            ToolInstall_StartAutoUpgrade();
-        } else {
-            Log("TOOLS INSTALL Error creating directory\n");
-            Fail();
-        }
-    });
+    ToolsGetFileTransport(kService)(
+        request, [upgrade](uint32_t status, std::span<const uint8_t> reply) {
+            if (!IsBeginning(upgrade)) {
+                return;
+            }
+            toolInstall.directoryCreated = true;
+            const bool answered = status == HGFS_STATUS_SUCCESS && reply.size() >= 8 &&
+                                  LoadLittleEndian<uint32_t>(reply.data()) == kRequestId;
+            if (answered && LoadLittleEndian<uint32_t>(&reply[4]) == HGFS_STATUS_SUCCESS) {
+                Log("TOOLS INSTALL Trying autoupgrade again\n");
+                ToolInstall_StartAutoUpgrade();
+            } else {
+                Log("TOOLS INSTALL Error creating directory\n");
+                Fail();
+            }
+        });
 }
 
 // ---- Copying and starting the upgrader ---------------------------------------------------------
@@ -338,7 +345,7 @@ void Launch(const Upgrade& upgrade) {
 }
 
 void HaveCopied(const UpgradePtr& upgrade, bool ok, uint32_t status) {
-    if (toolInstall.state != State::Beginning) {
+    if (!IsBeginning(upgrade)) {
         return;
     }
     const UpgraderFile& file = upgrade->files[upgrade->next];
@@ -357,7 +364,7 @@ void HaveCopied(const UpgradePtr& upgrade, bool ok, uint32_t status) {
     }
     if (status == HGFS_STATUS_NO_SUCH_FILE_OR_DIR && GuestOS_IsLinux(GuestOS_GetId()) &&
         !toolInstall.directoryCreated) {
-        return CreateDirectory(upgrade->directory);
+        return CreateDirectory(upgrade);
     }
     Fail();
 }
@@ -382,7 +389,8 @@ void CopyNext(const UpgradePtr& upgrade) {
              [upgrade](bool ok, uint32_t status) {
                  HaveCopied(upgrade, ok, status);
                  return true;
-             }},
+             },
+         .isCancelled = [upgrade] { return !IsBeginning(upgrade); }},
         ToolsGetCopyFlags(HGFILECOPY_SILENT), MakeAttributes(entry), HGFileCopyDirection::ToGuest);
 }
 
@@ -422,6 +430,7 @@ bool StartUpgrader(const std::string& directory) {
     if (toolInstall.state == State::Idle) {
         ToolInstallSetState(State::Beginning);
     }
+    currentUpgrade = upgrade;
     CopyNext(upgrade);
     return true;
 }

@@ -18,6 +18,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
+#include "qev/tools/guestOS.h"
 #include "qev/tools/install/toolInstallInt.h"
 #include "qev/tools/install/toolsInstallManager.h"
 #include "qev/vmdb/guestCaps.h"
@@ -27,12 +28,24 @@ namespace {
 
 using State = ToolInstallState;
 
+// What a drive gets back, also from the next process when this one dies: the drive is the one whose
+// file has the name `kInsertedName`.
+constexpr char kInsertedName[] = "toolsInstall.fileName";
 constexpr char kOriginalName[] = "toolsInstall.origFileName";
 constexpr char kOriginalType[] = "toolsInstall.origType";
+constexpr char kOriginalStart[] = "toolsInstall.origStartConnected";
+constexpr char kOriginalClient[] = "toolsInstall.origClientDevice";
 
 void SaveConfig() {
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
+}
+
+void ForgetOriginal() {
+    for (const char* key :
+         {kInsertedName, kOriginalName, kOriginalType, kOriginalStart, kOriginalClient}) {
+        ConfigDB_Unset(key);
+    }
 }
 
 // ---- Connecting --------------------------------------------------------------------------------
@@ -170,11 +183,16 @@ void ToolInstallSaveDevice() {
 void ToolInstallConfigureDevice() {
     const char* const name = toolInstall.device.c_str();
     const std::string path = ToolInstallGetImagePath().value_or("");
+    const char* const inserted = ToolsISO_IsURL(path) ? "Zorvan Tools.iso" : path.c_str();
+    ConfigDB_SetString(inserted, kInsertedName);
+    ConfigDB_SetString(toolInstall.previousFileName.c_str(), kOriginalName);
+    ConfigDB_SetString(toolInstall.previousType.c_str(), kOriginalType);
+    ConfigDB_SetBool(toolInstall.startConnected, kOriginalStart);
+    ConfigDB_SetBool(toolInstall.clientDevice, kOriginalClient);
     if (ConfigDB_GetBool(false, "%s.clientDevice", name)) {
         ConfigDB_SetBool(false, "%s.clientDevice", name);
     }
-    ConfigDB_SetString(ToolsISO_IsURL(path) ? "Zorvan Tools.iso" : path.c_str(), "%s.fileName",
-                       name);
+    ConfigDB_SetString(inserted, "%s.fileName", name);
     ConfigDB_SetBool(false, "%s.startConnected", name);
     ConfigDB_SetString("cdrom-image", "%s.deviceType", name);
     SaveConfig();
@@ -188,12 +206,36 @@ void ToolInstallRestoreDevice() {
         ConfigDB_SetString(toolInstall.previousFileName.c_str(), "%s.fileName", name);
     }
     ConfigDB_SetString(toolInstall.previousType.c_str(), "%s.deviceType", name);
-    ConfigDB_Unset(kOriginalName);
-    ConfigDB_Unset(kOriginalType);
+    ForgetOriginal();
     ConfigDB_SetBool(toolInstall.startConnected, "%s.startConnected", name);
     if (toolInstall.clientDevice) {
         ConfigDB_SetBool(true, "%s.clientDevice", name);
     }
+    SaveConfig();
+}
+
+void ToolInstallRecoverDevice() {
+    const std::optional<std::string> type = ConfigDB_GetString(nullptr, kOriginalType);
+    if (!type) {
+        return;
+    }
+    const std::string image = GuestOS_GetToolsImageName().value_or("");
+    const std::string inserted = *ConfigDB_GetString(image.c_str(), kInsertedName);
+    for (const DeviceConnectable& drive : ListDrives()) {
+        if (ConfigDB_GetString("", "%s.fileName", drive.name.c_str()) == inserted) {
+            Log("TOOLS INSTALL device '%s' gets back what it had before the last installation.\n",
+                drive.name.c_str());
+            toolInstall.device = drive.name;
+            toolInstall.previousFileName = *ConfigDB_GetString("", kOriginalName);
+            toolInstall.previousType = *type;
+            toolInstall.startConnected = ConfigDB_GetBool(true, kOriginalStart);
+            toolInstall.clientDevice = ConfigDB_GetBool(false, kOriginalClient);
+            ToolInstallRestoreDevice();
+            toolInstall = {};
+            return;
+        }
+    }
+    ForgetOriginal();  // the user has given the drive another disc
     SaveConfig();
 }
 
@@ -204,6 +246,7 @@ void ToolInstallEjectAndEnd(ToolInstallDisc disc) {
     if (toolInstall.state == State::Ending) {
         return;
     }
+    Poll_CallbackRemoveRTime(InsertImage, nullptr, false);
     if (disc == ToolInstallDisc::Disconnect &&
         Device_ConnectByName(toolInstall.device, false) != DEVICE_CONNECT_DONE) {
         Warning("TOOLS INSTALL failed to disconnect the tools install device. Cancelling...\n");

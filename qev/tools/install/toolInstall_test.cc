@@ -96,11 +96,9 @@ class ToolInstall : public toolsTest::Tools {
         Tools::TearDown();
         EXPECT_FALSE(ObjLib_Failed(ObjLib_Exit()));
     }
-    void PowerOn(const std::string& settings) {
-        Configure(
-            "ide1:0.present = TRUE\nide1:0.fileName = mine.iso\nide1:0.deviceType = "
-            "cdrom-image\nsata0:1.present = TRUE\n" +
-            settings);
+    void PowerOn(const std::string& settings, const std::string& disc = "mine.iso") {
+        Configure("ide1:0.present = TRUE\nide1:0.fileName = " + disc +
+                  "\nide1:0.deviceType = cdrom-image\nsata0:1.present = TRUE\n" + settings);
         theCurrentVM->runState = VM_RUNNING;
         for (const char* module : {"Tools", "ToolInstall", "ToolsDeployPkg"}) {
             ASSERT_TRUE(PowerOnModule(module));
@@ -220,12 +218,32 @@ TEST_F(ToolInstall, ADriveGetsItsDiscBack) {
         PowerOff();
         theCurrentVM = new VM;
     }
-    // Also when the machine powers off before the tools' disc is in.
+    // Also when a client cancels before the tools' disc is in,
     PowerOn("guestOS = debian10-64\n");
+    EXPECT_EQ(Begin(), TOOL_INSTALL_SUCCESS);
+    ToolInstall_Cancel();
+    Settle();
+    EXPECT_THAT(SavedConfig(), HasSubstr("ide1:0.fileName = \"mine.iso\""));
+    RunTimers();
+    EXPECT_FALSE(ToolInstall_IsActive());
+    EXPECT_THAT(std::exchange(results, {}), ElementsAre(TOOL_INSTALL_CANCELLED));
+    EXPECT_EQ(drives.back(), "ide1:0 on");
+
+    // or the machine powers off,
     EXPECT_EQ(Begin(), TOOL_INSTALL_SUCCESS);
     EXPECT_THAT(SavedConfig(), HasSubstr("ide1:0.fileName = \"" + image));
     PowerOff();
     EXPECT_THAT(SavedConfig(), HasSubstr("ide1:0.fileName = \"mine.iso\""));
+    theCurrentVM = new VM;
+
+    // or the process has died.
+    PowerOn("ide1:0.startConnected = FALSE\ntoolsInstall.fileName = " + image +
+                "\ntoolsInstall.origFileName = mine.iso\ntoolsInstall.origType = cdrom-image\n",
+            image);
+    EXPECT_THAT(SavedConfig(), HasSubstr("ide1:0.fileName = \"mine.iso\""));
+    EXPECT_THAT(SavedConfig(), HasSubstr("ide1:0.startConnected = \"TRUE\""));
+    EXPECT_THAT(SavedConfig(), testing::Not(HasSubstr("toolsInstall.")));
+    PowerOff();
     theCurrentVM = new VM;
 }
 

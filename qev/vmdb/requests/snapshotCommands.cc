@@ -1,5 +1,6 @@
 // Commands for snapshots, and the tiers of rolling ones.
 #include <algorithm>
+#include <set>
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
@@ -21,12 +22,28 @@ namespace {
 
 constexpr char kName[] = "QEVVmdbSnapshotCmd";
 
-// A command "stun" holds the virtual CPUs.
-bool snapshotStunned = false;
+// The clients whose commands "stun" hold the virtual CPUs. Any client lets them go on.
+std::set<std::string> stunners;
 
 void Unstun() {
-    if (std::exchange(snapshotStunned, false)) {
+    if (!std::exchange(stunners, {}).empty()) {
         QEV_StopVCPUs(false, kName);
+    }
+}
+
+void PublishUnstunned() {
+    QEVVmdb_Publish(__func__, [](VmdbCtx* context) {
+        return Vmdb_SetBoolIfModified(context, "qev/snapshot/stunned", false, nullptr);
+    });
+}
+
+void ClientLost(const std::string& client) {
+    if (stunners.size() > 1) {
+        stunners.erase(client);
+    } else if (stunners.contains(client)) {
+        Log("%s: The client that has stopped the virtual CPUs has gone.\n", kName);
+        Unstun();
+        PublishUnstunned();
     }
 }
 
@@ -147,11 +164,15 @@ void ConsolidateDone(void* data, SnapshotError error) {
 VmdbError SetStunned(VmdbCtx* context, bool stunned) {
     if (!stunned) {
         Unstun();
-    } else if (!snapshotStunned) {
-        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, StunMainLoop, nullptr, PollLoopPass,
-                             0, nullptr) == PollSuccess);
-        snapshotStunned = true;
-        QEV_StopVCPUs(true, kName);
+    } else {
+        QEVVmdb_OnClientLost(ClientLost);
+        const bool isFirst = stunners.empty();
+        stunners.insert(QEVVmdb_GetClient(Vmdb_GetCurrentPath(context)));
+        if (isFirst) {
+            VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, StunMainLoop, nullptr,
+                                 PollLoopPass, 0, nullptr) == PollSuccess);
+            QEV_StopVCPUs(true, kName);
+        }
     }
     VMDB_TRY(Vmdb_SetBool(context, "../../stunned", stunned));
     QEVVmdbCmdSetStatus(context, {});
@@ -201,10 +222,8 @@ VmdbError ReadTiers(VmdbCtx* context, std::vector<SnapshotTier>* tiers) {
 }  // namespace
 
 void QEVVmdbForgetStun() {
-    snapshotStunned = false;
-    QEVVmdb_Publish(__func__, [](VmdbCtx* context) {
-        return Vmdb_SetBoolIfModified(context, "qev/snapshot/stunned", false, nullptr);
-    });
+    stunners.clear();
+    PublishUnstunned();
 }
 
 void QEVVmdbSnapshotCmd(void*, std::span<const VmdbUpdate> updates) {
