@@ -30,7 +30,10 @@ constexpr uint32_t kCatalogBlockOffset = 0x47;
 constexpr uint32_t kCatalogEntryBytes = 32;
 constexpr uint8_t kValidationEntry = 0x01;
 constexpr uint8_t kBootable = 0x88;
+// The disc plays a drive with the image. 0: none; 1 to 3: a floppy of these; 4: a disk, which this
+// BIOS lacks.
 constexpr uint8_t kEmulationMask = 0x0F;
+constexpr Geometry kFloppies[] = {{80, 2, 15}, {80, 2, 18}, {80, 2, 36}};
 
 struct [[gnu::packed]] CatalogEntry {
     uint8_t indicator;
@@ -114,17 +117,35 @@ bool ReadCatalog(const Drive& drive, CatalogEntry* entry) {
            Field<uint16_t>(transferBuffer, kCatalogEntryBytes - 2) == kBootSignature;
 }
 
+// Loads the start of a floppy's image, and lets the disc play its drive.
+bool BootImage(const Drive& disc, const CatalogEntry& entry, uint8_t* to, Frame* frame) {
+    const Drive& floppy =
+        Drives_EmulateFloppy(disc, entry.block, kFloppies[(entry.media & kEmulationMask) - 1]);
+    if (!Drives_Transfer(floppy, 0, entry.sectors, to, Direction::Read)) {
+        Drives_EndEmulation();
+        return false;
+    }
+    bootedEntry = entry;
+    Enter(frame, entry.segment, floppy);
+    return true;
+}
+
 bool BootCD(Drive* drive, Frame* frame) {
     CatalogEntry entry;
     if (!ReadCatalog(*drive, &entry) || entry.indicator != kBootable ||
-        entry.media & kEmulationMask) {
+        (entry.media & kEmulationMask) > Count(kFloppies)) {
         return false;
     }
     entry.segment = entry.segment == 0 ? kBootSegment : entry.segment;
     const uint32_t bytes = AlignUp(entry.sectors * kSectorBytes, kCDBlockBytes);
     uint8_t* const image = RealPointer(entry.segment, 0);
-    if (bytes == 0 || Address(image) < kEndOfBDA || Address(image) + bytes > kExtendedBDA ||
-        !Drives_Transfer(*drive, entry.block, bytes / kCDBlockBytes, image, Direction::Read)) {
+    if (bytes == 0 || Address(image) < kEndOfBDA || Address(image) + bytes > kExtendedBDA) {
+        return false;
+    }
+    if (entry.media & kEmulationMask) {
+        return BootImage(*drive, entry, image, frame);
+    }
+    if (!Drives_Transfer(*drive, entry.block, bytes / kCDBlockBytes, image, Direction::Read)) {
         return false;
     }
     if (Drive* const earlier = Drives_Find(kBootCDNumber)) {
@@ -163,6 +184,7 @@ ServiceResult Boot_TryNext(Frame* frame) {
         Boot_Restart();
     }
     while (nextCandidate < candidates.Size()) {
+        Drives_EndEmulation();  // what has booted from there has given up
         Drive* const drive = candidates[nextCandidate++];
         if (drive->kind == DriveKind::CDROM ? BootCD(drive, frame) : BootSector(*drive, frame)) {
             return ServiceResult::Done;
@@ -180,8 +202,10 @@ ServiceResult Boot_TryNext(Frame* frame) {
 void Boot_DescribeCD(uint8_t* packet) {
     constexpr uint8_t kPacketBytes = 19;
     TableWriter t(packet);
-    t.U8(kPacketBytes, bootedEntry.media, kBootCDNumber, 0);
+    const uint8_t emulation = bootedEntry.media & kEmulationMask;
+    const Geometry geometry = emulation == 0 ? Geometry{} : kFloppies[emulation - 1];
+    t.U8(kPacketBytes, bootedEntry.media, emulation == 0 ? kBootCDNumber : 0, 0);
     t.U32(bootedEntry.block);
     t.U16(0, 0, bootedEntry.segment, bootedEntry.sectors);
-    t.Zeros(3);  // no geometry
+    t.U8(geometry.cylinders, geometry.sectors, geometry.heads);
 }

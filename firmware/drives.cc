@@ -14,6 +14,15 @@ namespace {
 
 Drives drives;
 
+// The floppy drive that a disc plays. It has the number 0.
+struct {
+    const Drive* disc;  // null: nothing is emulated
+    uint32_t block;
+    Drive floppy;
+} emulation;
+
+bool IsEmulated(const Drive& drive) { return &drive == &emulation.floppy; }
+
 // ---- Geometry and numbers ----------------------------------------------------------------------
 
 constexpr uint32_t kMaxCylinders = 1024;
@@ -56,6 +65,14 @@ void NumberDisks() {
             }
         }
     }
+}
+
+// As INT 11h reports them.
+void CountFloppies() {
+    constexpr uint16_t kSome = 0x1, kMoreShift = 6, kMask = 0xC1;
+    const uint32_t count = Min(Drives_Count(DriveKind::Floppy), 4u);
+    uint16_t& equipment = *Pointer<uint16_t>(kBDAEquipment);
+    equipment = (equipment & ~kMask) | (count == 0 ? 0 : kSome | (count - 1) << kMoreShift);
 }
 
 // ---- INT 13h -----------------------------------------------------------------------------------
@@ -102,11 +119,10 @@ struct [[gnu::packed]] Parameters {
 };
 
 Status Transfer(const Drive& drive, uint64_t block, uint32_t count, uint8_t* data, bool write) {
-    if (drive.kind == DriveKind::CDROM) {
-        if (write) {
-            return WRITE_PROTECTED;
-        }
-    } else if (block > drive.blocks || count > drive.blocks - block) {
+    if (write && (drive.kind == DriveKind::CDROM || IsEmulated(drive))) {
+        return WRITE_PROTECTED;
+    }
+    if (drive.kind != DriveKind::CDROM && (block > drive.blocks || count > drive.blocks - block)) {
         return SECTOR_NOT_FOUND;
     }
     const Direction direction = write ? Direction::Write : Direction::Read;
@@ -142,7 +158,7 @@ Status TransferByPacket(const Drive& drive, const Frame& frame) {
 }
 
 Status GetGeometry(const Drive& drive, Frame* frame) {
-    constexpr uint8_t kFloppy1440KiB = 4;
+    constexpr uint8_t kFloppy1200KiB = 2, kFloppy1440KiB = 4, kFloppy2880KiB = 6;
     if (drive.kind == DriveKind::CDROM) {
         return INVALID;
     }
@@ -153,7 +169,9 @@ Status GetGeometry(const Drive& drive, Frame* frame) {
     frame->d.h = drive.geometry.heads - 1;
     frame->d.l = Drives_Count(drive.kind);
     if (drive.kind == DriveKind::Floppy) {
-        frame->b.x = kFloppy1440KiB;
+        frame->b.x = drive.geometry.sectors == 15   ? kFloppy1200KiB
+                     : drive.geometry.sectors == 36 ? kFloppy2880KiB
+                                                    : kFloppy1440KiB;
         frame->es = 0xF000;
         frame->di.x = Address(biosFloppyParameters);
     }
@@ -194,7 +212,9 @@ Status GetParameters(const Drive& drive, const Frame& frame) {
 
 Status Serve(const Drive& drive, Frame* frame) {
     constexpr uint16_t kAskedSignature = 0x55AA, kAnsweredSignature = 0xAA55, kHasPackets = 0x1;
-    if (drive.kind == DriveKind::Floppy && frame->a.h >= CHECK_EXTENSIONS) {
+    constexpr uint8_t kEndEmulation = 0;
+    if (drive.kind == DriveKind::Floppy && frame->a.h >= CHECK_EXTENSIONS &&
+        !(IsEmulated(drive) && frame->a.h == GET_EMULATION)) {
         return INVALID;
     }
     switch (frame->a.h) {
@@ -220,14 +240,37 @@ Status Serve(const Drive& drive, Frame* frame) {
         case GET_PARAMETERS:
             return GetParameters(drive, *frame);
         case GET_EMULATION:
-            if (frame->a.l != 1 || drive.kind != DriveKind::CDROM) {
+            if (frame->a.l > 1 || (frame->a.l == kEndEmulation && !IsEmulated(drive)) ||
+                drive.kind == DriveKind::Disk) {
                 return INVALID;
             }
             Boot_DescribeCD(RealPointer(frame->ds, frame->si.x));
+            if (frame->a.l == kEndEmulation) {
+                Drives_EndEmulation();
+            }
             return OK;
         default:
             return INVALID;
     }
+}
+
+// Of the emulated floppy. Its sectors are quarters of the disc's blocks.
+bool ReadImage(uint32_t sector, uint32_t count, uint8_t* data) {
+    constexpr uint32_t kSectors = kCDBlockBytes / kSectorBytes;
+    const Drive& disc = *emulation.disc;
+    while (count != 0) {
+        const uint32_t skipped = sector % kSectors;
+        const uint32_t sectors = Min(count, kTransferBytes / kSectorBytes - skipped);
+        if (!disc.transfer(disc, emulation.block + sector / kSectors,
+                           (skipped + sectors + kSectors - 1) / kSectors, Direction::Read)) {
+            return false;
+        }
+        memcpy(data, transferBuffer + skipped * kSectorBytes, sectors * kSectorBytes);
+        sector += sectors;
+        count -= sectors;
+        data += sectors * kSectorBytes;
+    }
+    return true;
 }
 
 }  // namespace
@@ -243,6 +286,7 @@ void Drives_Init() {
         }
     }
     NumberDisks();
+    CountFloppies();
 }
 
 void Drives_Add(const Drive& drive) {
@@ -260,7 +304,7 @@ void Drives_Add(const Drive& drive) {
 Drives& Drives_GetAll() { return drives; }
 
 uint32_t Drives_Count(DriveKind kind) {
-    uint32_t count = 0;
+    uint32_t count = kind == DriveKind::Floppy && emulation.disc != nullptr;
     for (const Drive& drive : drives) {
         count += drive.kind == kind && drive.number != kNoDriveNumber;
     }
@@ -268,6 +312,12 @@ uint32_t Drives_Count(DriveKind kind) {
 }
 
 Drive* Drives_Find(uint8_t number) {
+    if (number < kFirstDiskNumber && emulation.disc != nullptr) {
+        if (number == 0) {
+            return &emulation.floppy;
+        }
+        number--;
+    }
     for (Drive& drive : drives) {
         if (drive.number == number && number != kNoDriveNumber) {
             return &drive;
@@ -278,6 +328,9 @@ Drive* Drives_Find(uint8_t number) {
 
 bool Drives_Transfer(const Drive& drive, uint64_t block, uint32_t count, uint8_t* data,
                      Direction direction) {
+    if (IsEmulated(drive)) {
+        return ReadImage(block, count, data);
+    }
     while (count != 0) {
         const uint32_t blocks = Min(count, kTransferBytes / drive.blockBytes);
         const uint32_t bytes = blocks * drive.blockBytes;
@@ -295,6 +348,22 @@ bool Drives_Transfer(const Drive& drive, uint64_t block, uint32_t count, uint8_t
         data += bytes;
     }
     return true;
+}
+
+const Drive& Drives_EmulateFloppy(const Drive& disc, uint32_t block, const Geometry& geometry) {
+    emulation.disc = &disc;
+    emulation.block = block;
+    emulation.floppy = {.kind = DriveKind::Floppy,
+                        .blockBytes = kSectorBytes,
+                        .blocks = uint32_t{geometry.cylinders} * geometry.heads * geometry.sectors,
+                        .geometry = geometry};
+    CountFloppies();
+    return emulation.floppy;
+}
+
+void Drives_EndEmulation() {
+    emulation.disc = nullptr;
+    CountFloppies();
 }
 
 void Drives_Serve(Frame* frame) {

@@ -49,7 +49,7 @@ inline constexpr uint8_t kNoDriveNumber = 0xFF;
 inline constexpr uint8_t kFirstDiskNumber = 0x80;
 inline constexpr uint8_t kBootCDNumber = 0xE0;
 
-// Finds the drives and numbers floppies and disks.
+// Finds the drives and numbers floppies and disks, and tells INT 11h of the floppies.
 void Drives_Init();
 // For drivers. Drives with blocks of another size than their kind's usual one are left out.
 void Drives_Add(const Drive& drive);
@@ -62,5 +62,10 @@ Drive* Drives_Find(uint8_t number);
 // Any number of blocks, from or to anywhere in memory.
 bool Drives_Transfer(const Drive& drive, uint64_t block, uint32_t count, uint8_t* data,
                      Direction direction);
+
+// Has a CD-ROM play floppy drive 0 with the image that begins at that block. The real floppies
+// follow it.
+const Drive& Drives_EmulateFloppy(const Drive& disc, uint32_t block, const Geometry& geometry);
+void Drives_EndEmulation();
 
 void Drives_Serve(Frame* frame);

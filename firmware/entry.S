@@ -154,7 +154,7 @@ serve:  cli
         ljmpl $CODE32, $1f
         .code32
 1:      LOAD_FLAT_SEGMENTS
-        mov $SERVICE_STACK, %esp
+        mov $SERVICE_STACK - 12, %esp   /* at a call, C++ expects it aligned to 16 */
         movzwl %si, %eax
         shl $4, %eax
         movzwl %di, %edx

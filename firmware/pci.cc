@@ -170,14 +170,14 @@ uint32_t SetUpBridge(PCIAddress bridge, uint32_t devices) {
 
 void SetUpBus(uint32_t bus, uint32_t devicesAbove) {
     ForEachFunction(bus, [devicesAbove](PCIAddress function) {
-        if (function == kHostBridge) {
-            return;
-        }
         const uint32_t ids = PCI_Read32(function, kIds);
         functions.Add({.address = function,
                        .vendor = static_cast<uint16_t>(ids),
                        .device = static_cast<uint16_t>(ids >> 16),
                        .classCode = PCI_Read32(function, kClassAndRevision) >> 8});
+        if (function == kHostBridge) {
+            return;
+        }
         const uint32_t devices = devicesAbove + (function >> 3 & 31);
         const bool isBridge = IsBridge(function);
         PCI_Write32(function, kCommand, 0);
@@ -205,6 +205,24 @@ void PCI_Write32(PCIAddress function, uint8_t offset, uint32_t value) {
     Out32(kConfigDataPort, value);
 }
 
+uint32_t PCI_Read(PCIAddress function, uint8_t offset, uint32_t bytes) {
+    const uint32_t value = PCI_Read32(function, offset & ~3) >> 8 * (offset & 3);
+    return bytes == 4 ? value : value & ((1u << 8 * bytes) - 1);
+}
+
+// What lies beside the register isn't written: some bits are cleared by a 1.
+void PCI_Write(PCIAddress function, uint8_t offset, uint32_t bytes, uint32_t value) {
+    Out32(kConfigAddressPort, kConfigEnable | function << 8 | (offset & ~3));
+    const uint16_t port = kConfigDataPort + (offset & 3);
+    if (bytes == 1) {
+        Out8(port, value);
+    } else if (bytes == 2) {
+        Out16(port, value);
+    } else {
+        Out32(port, value);
+    }
+}
+
 void PCI_Init() {
     nextPort = kFirstPort;
     nextMemory = kPCIMemoryStart;
@@ -213,6 +231,7 @@ void PCI_Init() {
 }
 
 const PCIFunctions& PCI_GetFunctions() { return functions; }
+uint8_t PCI_GetLastBus() { return lastBus; }
 
 uint32_t PCI_GetBar(PCIAddress function, int bar) {
     const uint32_t value = PCI_Read32(function, kFirstBar + 4 * bar);

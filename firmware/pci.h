@@ -20,11 +20,15 @@ struct PCIFunction {
 // Registers by their offset, a multiple of 4.
 uint32_t PCI_Read32(PCIAddress function, uint8_t offset);
 void PCI_Write32(PCIAddress function, uint8_t offset, uint32_t value);
+// Registers of 1, 2 or 4 bytes, by a multiple of their size.
+uint32_t PCI_Read(PCIAddress function, uint8_t offset, uint32_t bytes);
+void PCI_Write(PCIAddress function, uint8_t offset, uint32_t bytes, uint32_t value);
 
 void PCI_Init();
 // All functions, depth first.
 using PCIFunctions = List<PCIFunction, 512>;
 const PCIFunctions& PCI_GetFunctions();
+uint8_t PCI_GetLastBus();
 // The port or address of a base address register, 0 to 5; 0 when there was no room for it.
 uint32_t PCI_GetBar(PCIAddress function, int bar);
 // The function's ROM appears at the address that is returned, until it is hidden; 0 when it has

@@ -199,10 +199,10 @@ void StartClock() {
     CMOS_Write(kClockMode, k24Hours);
 }
 
-// As INT 11h reports it.
+// As INT 11h reports it, but for the floppies.
 void DescribeEquipment() {
-    constexpr uint16_t kFloppy = 0x1, kCoprocessor = 0x2, kMouse = 0x4, kText80Columns = 0x20;
-    constexpr int kMoreFloppiesShift = 6, kSerialPortsShift = 9, kParallelPortsShift = 14;
+    constexpr uint16_t kCoprocessor = 0x2, kMouse = 0x4, kText80Columns = 0x20;
+    constexpr int kSerialPortsShift = 9, kParallelPortsShift = 14;
     uint16_t serialPorts = 0;
     for (size_t i = 0; i < Count(kSerialPorts); i++) {
         if (platform.hasSerial[i]) {
@@ -215,11 +215,9 @@ void DescribeEquipment() {
             Pointer<uint16_t>(kBDAParallelPorts)[parallelPorts++] = port.base;
         }
     }
-    const uint32_t floppies = Drives_Count(DriveKind::Floppy);
-    *Pointer<uint16_t>(kBDAEquipment) =
-        kCoprocessor | kMouse | kText80Columns | serialPorts << kSerialPortsShift |
-        parallelPorts << kParallelPortsShift |
-        (floppies == 0 ? 0 : kFloppy | (floppies - 1) << kMoreFloppiesShift);
+    *Pointer<uint16_t>(kBDAEquipment) = kCoprocessor | kMouse | kText80Columns |
+                                        serialPorts << kSerialPortsShift |
+                                        parallelPorts << kParallelPortsShift;
 }
 
 // ---- Processors --------------------------------------------------------------------------------
@@ -318,8 +316,8 @@ extern "C" void Bios_Start() {
     PCI_Init();
     PCI_Write32(kPowerManagement, kPCICommand, kPCICommandIO);  // for the SMBus controller
     Video_Install();
-    Drives_Init();
     DescribeEquipment();
+    Drives_Init();
     ACPI_MakeTables();
     SMBIOS_MakeTable();
 

@@ -1,5 +1,5 @@
 // The dispatcher of the real-mode services, and those for the system (INT 15h), for printers
-// (INT 17h) and for the time (INT 1Ah).
+// (INT 17h), and for the time and PCI devices (INT 1Ah).
 #include "firmware/services.h"
 
 #include "firmware/boot.h"
@@ -7,6 +7,7 @@
 #include "firmware/drives.h"
 #include "firmware/keyboard.h"
 #include "firmware/memory.h"
+#include "firmware/pci.h"
 #include "firmware/platform.h"
 
 namespace {
@@ -21,7 +22,7 @@ enum Vector : uint16_t {
     VECTOR_PRINTER = 0x17,
     VECTOR_BOOT_NEXT = 0x18,
     VECTOR_BOOT = 0x19,
-    VECTOR_TIME = 0x1A,
+    VECTOR_TIME_AND_PCI = 0x1A,
 };
 
 // ---- The system --------------------------------------------------------------------------------
@@ -188,6 +189,100 @@ void ServePrinter(Frame* frame) {
     frame->a.h = ((In8(status) ^ kInvertedLines) & kStatusLines) | (timedOut ? kTimeout : 0);
 }
 
+// ---- PCI devices -------------------------------------------------------------------------------
+
+constexpr uint8_t kPCIServices = 0xB1;  // in AH
+
+enum PCIService : uint8_t {
+    PCI_CHECK_PRESENCE = 0x01,
+    PCI_FIND_DEVICE = 0x02,
+    PCI_FIND_CLASS = 0x03,
+    PCI_READ_8 = 0x08,
+    PCI_READ_16 = 0x09,
+    PCI_READ_32 = 0x0A,
+    PCI_WRITE_8 = 0x0B,
+    PCI_WRITE_16 = 0x0C,
+    PCI_WRITE_32 = 0x0D,
+};
+enum PCIStatus : uint8_t {
+    PCI_OK = 0x00,
+    PCI_UNSUPPORTED = 0x81,
+    PCI_BAD_VENDOR = 0x83,
+    PCI_NOT_FOUND = 0x86,
+    PCI_BAD_REGISTER = 0x87,
+};
+
+// The function that `matches` and has SI such ones before it.
+template <typename Matches>
+PCIStatus FindPCIFunction(Frame* frame, const Matches& matches) {
+    uint32_t left = frame->si.x;
+    for (const PCIFunction& function : PCI_GetFunctions()) {
+        if (matches(function) && left-- == 0) {
+            frame->b.x = function.address;
+            return PCI_OK;
+        }
+    }
+    return PCI_NOT_FOUND;
+}
+
+PCIStatus AccessPCIRegister(Frame* frame, uint32_t bytes, bool write) {
+    const PCIAddress function = frame->b.x;
+    const uint16_t offset = frame->di.x;
+    if (offset > UINT8_MAX || offset % bytes != 0) {
+        return PCI_BAD_REGISTER;
+    }
+    if (write) {
+        PCI_Write(function, offset, bytes, frame->c.e);
+        return PCI_OK;
+    }
+    const uint32_t value = PCI_Read(function, offset, bytes);
+    if (bytes == 1) {
+        frame->c.l = value;
+    } else if (bytes == 2) {
+        frame->c.x = value;
+    } else {
+        frame->c.e = value;
+    }
+    return PCI_OK;
+}
+
+PCIStatus ServePCI(Frame* frame) {
+    constexpr uint32_t kSignature = 0x20494350;  // "PCI "
+    constexpr uint16_t kVersion = 0x0210;
+    constexpr uint8_t kByPorts = 0x01;  // the usual way to the registers
+    constexpr uint16_t kNoVendor = 0xFFFF;
+    switch (const uint8_t service = frame->a.l) {
+        case PCI_CHECK_PRESENCE:
+            frame->a.l = kByPorts;
+            frame->b.x = kVersion;
+            frame->c.l = PCI_GetLastBus();
+            frame->d.e = kSignature;
+            frame->di.e = 0;  // no entry for 32-bit callers
+            return PCI_OK;
+        case PCI_FIND_DEVICE:
+            if (frame->d.x == kNoVendor) {
+                return PCI_BAD_VENDOR;
+            }
+            return FindPCIFunction(frame, [frame](const PCIFunction& function) {
+                return function.vendor == frame->d.x && function.device == frame->c.x;
+            });
+        case PCI_FIND_CLASS:
+            return FindPCIFunction(frame, [frame](const PCIFunction& function) {
+                return function.classCode == (frame->c.e & 0xFFFFFF);
+            });
+        case PCI_READ_8:
+        case PCI_READ_16:
+        case PCI_READ_32:
+            return AccessPCIRegister(frame, 1 << (service - PCI_READ_8), false);
+        case PCI_WRITE_8:
+        case PCI_WRITE_16:
+        case PCI_WRITE_32:
+            return AccessPCIRegister(frame, 1 << (service - PCI_WRITE_8), true);
+        default:
+            return PCI_UNSUPPORTED;
+    }
+}
+
 // ---- The time ----------------------------------------------------------------------------------
 
 enum TimeFunction : uint8_t { TIME_GET_TICKS = 0x00, TIME_GET_TIME = 0x02, TIME_GET_DATE = 0x04 };
@@ -218,7 +313,7 @@ uint32_t ReadDecimal(ClockRegister which) {
     return bcd / 16 * 10 + bcd % 16;
 }
 
-void ServeTime(Frame* frame) {
+void ServeTimeAndPCI(Frame* frame) {
     frame->SetFlag(Frame::kCarry, false);
     switch (frame->a.h) {
         case TIME_GET_TICKS:
@@ -238,6 +333,9 @@ void ServeTime(Frame* frame) {
                 frame->c.x = CMOS_Read(CLOCK_CENTURY) << 8 | CMOS_Read(CLOCK_YEAR);
                 frame->d.x = CMOS_Read(CLOCK_MONTH) << 8 | CMOS_Read(CLOCK_DAY);
             });
+            break;
+        case kPCIServices:
+            frame->SetStatus(ServePCI(frame));
             break;
         default:
             frame->SetFlag(Frame::kCarry, true);
@@ -287,8 +385,8 @@ extern "C" bool Bios_Serve(Frame* frame) {
         case VECTOR_BOOT_NEXT:
             result = Boot_TryNext(frame);
             break;
-        case VECTOR_TIME:
-            ServeTime(frame);
+        case VECTOR_TIME_AND_PCI:
+            ServeTimeAndPCI(frame);
             break;
     }
     return result == ServiceResult::Wait;

@@ -1,5 +1,5 @@
-// qev has no USB controllers, nor mice that give positions. These are the answers for the modules
-// that would talk to them.
+// Of USB, qev has a controller with a pointer that gives positions (devices/usb). These are the
+// answers for the modules that would talk to other controllers and devices.
 #include "qev/calls/usb.h"
 
 #include "lib/user/msgList.h"
@@ -58,8 +58,6 @@ bool VUsbKeyboard_IsActive() { return false; }
 void VUsbKeyboard_InsertKey(const MKSInputEvent&) {}
 bool VUsbMouse_IsAbsolute() { return false; }
 bool VUsbMouse_InsertEvent(const MKSInputEvent&, bool) { return false; }
-bool VUsbTablet_IsActive() { return false; }
-bool VUsbTablet_InsertEvent(const MKSInputEvent&) { return false; }
 
 // The backdoor's absolute pointer isn't there either.
 bool VMMouse_IsEnabled() { return false; }

@@ -96,7 +96,13 @@ bool IsLocked(DiskLibError error) { return (error >> 12 & 0xF) == FIO_LOCK_FAILE
 void ExplainLock(const std::string& path) {
     const std::string failed = DiskLib_GetLastFailedDescriptor();
     const std::string& locked = failed.empty() ? path : failed;  // perhaps a parent
-    if (const auto holder = FileLock_GetLocalHolder(locked, FileLockMode::Exclusive)) {
+    const auto holder = FileLock_GetLocalHolder(locked, FileLockMode::Exclusive);
+    if (holder == getpid()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.usedTwice)The disk '%s' is in use by another drive of this virtual "
+            "machine. Each drive needs a disk of its own.\n",
+            locked.c_str());
+    } else if (holder) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.usedByProcess)The disk '%s' is in use by process %d of this host, "
             "probably another virtual machine. End that one first.\n",

@@ -263,7 +263,7 @@ void AccessConfig(uint32_t address, PCIConfigFlags flags, uint32_t* value, void*
         place = *view.next;
     }
     if (!isWrite) {
-        *value = 0;
+        *value = offset == pci->fixed.offset ? pci->fixed.value : 0;
     }
 }
 

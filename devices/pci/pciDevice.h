@@ -101,6 +101,11 @@ struct PCIDevice {
         kPCICommandIO | kPCICommandMemory | kPCICommandBusMaster | kPCICommandINTxDisable;
     uint32_t writableCacheLine = 0;  // of the dword at PCI_REG_CACHE_LINE
     PCIExtendedCap extended = PCIExtendedCap::None;
+    // A dword beside header and capabilities that reads as this. At offset 0 there is none.
+    struct {
+        uint32_t offset = 0;
+        uint32_t value = 0;
+    } fixed;
     std::unique_ptr<OPROM> rom;
 
     PCIPMCapability power = {};

@@ -1,5 +1,5 @@
 // The adapters "pciPassthru0" to "pciPassthru15". Devices of the host aren't passed through: what
-// asks for one is refused. Plug-ins can be such adapters (pciPlugin.h).
+// asks for one is refused. Plug-ins can be such adapters (pciPluginApi.h).
 //
 // What the platform asks of them stands in qev/calls/pci.h.
 #pragma once

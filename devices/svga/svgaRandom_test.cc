@@ -6,6 +6,7 @@
 // QEV_TEST_SEED which.
 #include <random>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/memory/svgaOTable.h"
 #include "devices/svga/screen/svgaScreen.h"
 #include "devices/svga/testing/svgaGuest.h"
@@ -18,32 +19,6 @@ namespace {
 
 using svgaGuest::kBdf;
 using svgaGuest::Words;
-
-enum CommandId : uint32_t {
-    UPDATE = 1,
-    DEFINE_ALPHA_CURSOR = 22,
-    FENCE = 30,
-    ESCAPE = 33,
-    DEFINE_SCREEN = 34,
-    DEFINE_GMRFB = 36,
-    BLIT_TO_SCREEN = 37,  // and behind it the way back
-    DEFINE_GMR2 = 41,
-    REMAP_GMR2 = 42,
-    DEFINE_MOB = 1135,
-    DESTROY_MOB = 1094,
-    BIND_SURFACE = 1099,
-    UPDATE_IMAGE = 1101,
-    SET_TABLE = 1115,
-    ENABLE_GART = 1120,
-    DISABLE_GART = 1121,
-    DEFINE_TARGET = 1124,
-    DESTROY_TARGET = 1125,
-    BIND_TARGET = 1126,
-    UPDATE_TARGET = 1127,
-    COPY_TARGET = 1131,
-    DEFINE_SURFACE = 1134,
-    READ_TARGET = 1227,
-};
 
 constexpr uint32_t kFifoMin = SVGA_FIFO_REGISTERS;  // words
 constexpr uint32_t kFifoMax = kFifoMin + 300;
@@ -87,7 +62,7 @@ class RandomGuest : public svgaGuest::Guest {
         return words;
     }
     static Words MakeTable(uint32_t type, uint32_t bytes) {
-        return Make3D(SET_TABLE, {type, kTables + type, 0, bytes, 0, SVGA_MOB_RANGE});
+        return Make3D(SVGA_CMD_SET_OTABLE_64, {type, kTables + type, 0, bytes, 0, SVGA_MOB_RANGE});
     }
 
     Words MakeOverlay() {
@@ -100,11 +75,12 @@ class RandomGuest : public svgaGuest::Guest {
                                  Number(),  Number(), 1 + Below(50), Below(40),
                                  width * 2, width,    width,         kSVGAGMRFrameBuffer};
         const uint32_t unit = Below(5);
-        Words words = {ESCAPE, 0, static_cast<uint32_t>(8 + registers.size() * 8), 0x20001, unit};
+        Words words = {SVGA_CMD_ESCAPE, 0, static_cast<uint32_t>(8 + registers.size() * 8), 0x20001,
+                       unit};
         for (uint32_t i = 0; i < registers.size(); i++) {
             words.insert(words.end(), {i, registers[i]});
         }
-        words.insert(words.end(), {ESCAPE, 0, 8, 0x20002, unit});
+        words.insert(words.end(), {SVGA_CMD_ESCAPE, 0, 8, 0x20002, unit});
         return words;
     }
 
@@ -120,35 +96,41 @@ class RandomGuest : public svgaGuest::Guest {
                 return MakeTable(Below(kTableTypes + 1), OneIn(3) ? 0 : kPageBytes);
             case 1:
             case 2:
-                return Make3D(DEFINE_MOB, {id, OneIn(5) ? Below(8) : uint32_t{SVGA_MOB_RANGE},
-                                           kObjects + id * kPagesOfObject, 0,
-                                           kPageBytes * (1 + Below(kPagesOfObject))});
+                return Make3D(
+                    SVGA_CMD_DEFINE_MOB_64,
+                    {id, OneIn(5) ? Below(8) : uint32_t{SVGA_MOB_RANGE},
+                     kObjects + id * kPagesOfObject, 0, kPageBytes * (1 + Below(kPagesOfObject))});
             case 3:
             case 4:
-                return Make3D(DEFINE_SURFACE,
+                return Make3D(SVGA_CMD_DEFINE_GB_SURFACE_2,
                               {id, Of(kFlags), OneIn(2) ? Below(kSVGA3dFormats) : Of(kFormats), 1,
                                0, 0, OneIn(4) ? Below(40) : 64u, 32, 1, 1, 0});
             case 5:
             case 6:
-                return Make3D(BIND_SURFACE, {id, Below(4)});
+                return Make3D(SVGA_CMD_BIND_GB_SURFACE, {id, Below(4)});
             case 7:
             case 8:
-                return Make3D(DEFINE_TARGET, {screen, 64, 32, 0, Below(3), 0, 0});
+                return Make3D(SVGA_CMD_DEFINE_SCREEN_TARGET, {screen, 64, 32, 0, Below(3), 0, 0});
             case 9:
             case 10:
-                return Make3D(BIND_TARGET, {screen, id, 0, 0});
+                return Make3D(SVGA_CMD_BIND_SCREEN_TARGET, {screen, id, 0, 0});
             case 11:
-                return Make3D(UPDATE_IMAGE, {id, 0, 0, 0, 0, 0, Below(70), Below(40), 1});
+                return Make3D(SVGA_CMD_UPDATE_GB_IMAGE,
+                              {id, 0, 0, 0, 0, 0, Below(70), Below(40), 1});
             case 12:
-                return Make3D(UPDATE_TARGET, {screen, Number(), 0, Below(99), Below(99)});
+                return Make3D(SVGA_CMD_UPDATE_SCREEN_TARGET,
+                              {screen, Number(), 0, Below(99), Below(99)});
             case 13:
-                return Make3D(COPY_TARGET, {screen, 0, Below(4), 256 + Below(2), Below(4)});
+                return Make3D(SVGA_CMD_COPY_SCREEN_TARGET,
+                              {screen, 0, Below(4), 256 + Below(2), Below(4)});
             case 14:
-                return Make3D(OneIn(2) ? DESTROY_MOB : DESTROY_TARGET, {screen});
+                return Make3D(OneIn(2) ? SVGA_CMD_DESTROY_MOB : SVGA_CMD_DESTROY_SCREEN_TARGET,
+                              {screen});
             case 15:
-                return OneIn(3) ? Make3D(ENABLE_GART, {id, 0, 1}) : Make3D(DISABLE_GART, {});
+                return OneIn(3) ? Make3D(SVGA_CMD_ENABLE_GART, {id, 0, 1})
+                                : Make3D(SVGA_CMD_DISABLE_GART, {});
             default:
-                return Make3D(READ_TARGET, {screen, id, 0, 0, Below(4), 0, ~0u, 0});
+                return Make3D(SVGA_CMD_READ_SCREEN_TARGET, {screen, id, 0, 0, Below(4), 0, ~0u, 0});
         }
     }
 
@@ -160,21 +142,32 @@ class RandomGuest : public svgaGuest::Guest {
         Words words;
         switch (Below(13)) {
             case 0:
-                return {DEFINE_SCREEN, 28, screen, 3, 64 + Below(700), 32, Number(), Number()};
+                return {SVGA_CMD_DEFINE_SCREEN, 28, screen,   3,
+                        64 + Below(700),        32, Number(), Number()};
             case 1:
-                return {DEFINE_SCREEN,         44,  screen, 3, 64, 32, 0, 0, kSVGAGMRFrameBuffer,
-                        Below(4) * kPageBytes, 256, 0};
+                return {SVGA_CMD_DEFINE_SCREEN, 44,  screen, 3, 64, 32, 0, 0, kSVGAGMRFrameBuffer,
+                        Below(4) * kPageBytes,  256, 0};
             case 2:
-                return {
-                    DEFINE_SCREEN, 44, screen, 11 | Below(2) << 4, 640, 480, 0, 0, ~0u, 0, 0, 0};
+                return {SVGA_CMD_DEFINE_SCREEN,
+                        44,
+                        screen,
+                        11 | Below(2) << 4,
+                        640,
+                        480,
+                        0,
+                        0,
+                        ~0u,
+                        0,
+                        0,
+                        0};
             case 3:
-                return {DEFINE_GMRFB, kSVGAGMRFrameBuffer, Number(), Number(),
+                return {SVGA_CMD_DEFINE_GMRFB, kSVGAGMRFrameBuffer, Number(), Number(),
                         8 * Below(5) | Below(33) << 8};
             case 4:
-                return {DEFINE_GMRFB, screen, Below(300), 256, 0x1820};
+                return {SVGA_CMD_DEFINE_GMRFB, screen, Below(300), 256, 0x1820};
             case 5:
             case 6:
-                return {BLIT_TO_SCREEN + Below(2),
+                return {SVGA_CMD_BLIT_GMRFB_TO_SCREEN + Below(2),
                         Below(10),
                         Below(10),
                         Below(70),
@@ -183,9 +176,9 @@ class RandomGuest : public svgaGuest::Guest {
                         Below(99),
                         screen};
             case 7:
-                return {DEFINE_GMR2, screen, Below(20)};
+                return {SVGA_CMD_DEFINE_GMR2, screen, Below(20)};
             case 8:
-                words = {REMAP_GMR2, screen, Below(8), Below(4), 1 + Below(4)};
+                words = {SVGA_CMD_REMAP_GMR2, screen, Below(8), Below(4), 1 + Below(4)};
                 for (int i = 0; i < 8; i++) {
                     words.push_back(Below(kMemoryBytes / kPageBytes + 9));
                 }
@@ -193,9 +186,14 @@ class RandomGuest : public svgaGuest::Guest {
             case 9:
                 return MakeOverlay();
             case 10:
-                return {FENCE, Number()};
+                return {SVGA_CMD_FENCE, Number()};
             case 11:
-                words = {DEFINE_ALPHA_CURSOR, 0, Number(), Number(), 1 + Below(9), 1 + Below(9)};
+                words = {SVGA_CMD_DEFINE_ALPHA_CURSOR,
+                         0,
+                         Number(),
+                         Number(),
+                         1 + Below(9),
+                         1 + Below(9)};
                 words.resize(words.size() + words[4] * words[5]);
                 return words;
             default:
@@ -388,16 +386,16 @@ class RandomGuest : public svgaGuest::Guest {
         }
 
         StartDriver();
-        Put({FENCE, 77});
+        Put({SVGA_CMD_FENCE, 77});
         Sync();
         EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 77u);
         if (svgaUser.shared->Has(SVGA_CAP_COMMAND_BUFFERS)) {
-            Submit({.length = 8}, {FENCE, 78});
+            Submit({.length = 8}, {SVGA_CMD_FENCE, 78});
             EXPECT_EQ(WaitForBuffer().status, uint32_t{SVGA_CB_COMPLETED});
         }
         Draw(0, 0x123456, 1);
         svgaGuest::written = {};
-        Put({UPDATE, 0, 0, 8, 8});
+        Put({SVGA_CMD_UPDATE, 0, 0, 8, 8});
         Sync();
         RunFrame();
         EXPECT_EQ(PixelOf(0, 0, 0), 0x123456u);

@@ -78,7 +78,9 @@ enum SVGARegister : uint32_t {
     SVGA_REG_NUM_DISPLAYS = 31,  // that the host offers
     SVGA_REG_PITCHLOCK = 32,
     SVGA_REG_IRQ_MASK = 33,
-    // The displays as the guest arranges them: their number, then one after the other by its id.
+    // The displays as the guest arranges them: their number, before or after them, and one after
+    // the other by its id. The arrangement ends when a driver writes ID, or switches the adapter
+    // off.
     SVGA_REG_NUM_GUEST_DISPLAYS = 34,
     SVGA_REG_DISPLAY_ID = 35,
     SVGA_REG_DISPLAY_IS_PRIMARY = 36,
@@ -254,9 +256,12 @@ enum SVGACallKind : uint32_t {
     SVGA_CALL_CONFIG_DONE = 2,
     SVGA_CALL_REGISTER = 3,
 };
+// A moment after the guest has written to the registers of displays. It may have gone on to define
+// its screens by commands, which stay.
+inline constexpr uint32_t SVGA_TOPOLOGY_LATE = 1;
 struct SVGACall {
     std::atomic<uint32_t> kind;
-    uint32_t argument;  // ENABLE: its value; REGISTER: the number
+    uint32_t argument;  // ENABLE: its value; REGISTER: the number; TOPOLOGY: 0, or the above
     uint32_t value;
 };
 
@@ -388,7 +393,7 @@ struct SVGAShared {
     std::atomic<uint32_t> scratch[kSVGAScratchRegisters];
     uint16_t numGuestDisplays;
     uint16_t currentDisplay;
-    uint32_t topologyPresent;
+    uint32_t topologyPresent;  // the guest has arranged displays
     SVGADisplay displays[kSVGAMaxDisplays];
     uint16_t channel;
     uint8_t reserved1910[2];

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "devices/svga/cmd/svgaFence.h"
 #include "devices/svga/cmd/svgaFifo.h"
@@ -84,8 +85,13 @@ void WriteMode(uint32_t number, uint32_t value) {
     }
 }
 
-void ChangeTopology() {
+void ChangeTopology(bool isLate) {
     SVGAShared* const svga = svgaUser.shared;
+    const std::vector<SVGAScreen*> screens = SVGAScreen_GetAll();
+    if (isLate &&
+        (SVGA3d_HasScreenTargetTable() || (!screens.empty() && !screens.front()->IsLegacy()))) {
+        return;
+    }
     GUEST_LOG("Guest display topology changed: numDisplays %d\n", svga->numGuestDisplays);
     svga->topologyPresent = 1;
     if (svga->IsEnabled()) {
@@ -353,7 +359,7 @@ void SVGAServeCall() {
     SVGAShared* const svga = svgaUser.shared;
     switch (svga->call.kind.load()) {
         case SVGA_CALL_TOPOLOGY:
-            ChangeTopology();
+            ChangeTopology(svga->call.argument == SVGA_TOPOLOGY_LATE);
             break;
         case SVGA_CALL_ENABLE:
             WriteEnable(svga->call.argument);

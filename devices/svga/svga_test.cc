@@ -149,6 +149,73 @@ TEST_F(SVGA, ShowsTheDisplaysThatTheGuestArranges) {
     EXPECT_EQ(PixelOf(2, 1, 0), 0xABCDEFu);
 }
 
+// Drivers differ in the order of the registers, and the next one may know nothing of displays.
+TEST_F(SVGA, ShowsDisplaysInWhateverOrderTheyAreWritten) {
+    constexpr uint64_t kAMoment = 50'000'000;
+    const auto getSizes = [] {
+        const SVGAUserLockScope lock;
+        std::vector<std::pair<int32_t, uint32_t>> sizes;  // x, width
+        for (const SVGAScreen* screen : SVGAScreen_GetAll()) {
+            sizes.emplace_back(screen->x, screen->width);
+        }
+        return sizes;
+    };
+    using Sizes = std::vector<std::pair<int32_t, uint32_t>>;
+    const Sizes kWhole = {{0, 1600}};
+    const Sizes kTwo = {{0, 600}, {600, 1000}};
+    const std::vector<std::vector<uint32_t>> kOrders = {
+        {SVGA_REG_DISPLAY_X, SVGA_REG_DISPLAY_WIDTH, SVGA_REG_DISPLAY_HEIGHT},
+        {SVGA_REG_DISPLAY_HEIGHT, SVGA_REG_DISPLAY_WIDTH, SVGA_REG_DISPLAY_X},
+    };
+    SetMode(1600, 600, 32);
+    for (const auto& order : kOrders) {
+        for (const bool isNumberFirst : {true, false}) {
+            SCOPED_TRACE(testing::Message()
+                         << order.front() << (isNumberFirst ? " first" : " last"));
+            if (isNumberFirst) {
+                Set(SVGA_REG_NUM_GUEST_DISPLAYS, 2);
+            }
+            for (uint32_t id = 0; id < 2; id++) {
+                Set(SVGA_REG_DISPLAY_ID, id);
+                for (const uint32_t number : order) {
+                    Set(number, number == SVGA_REG_DISPLAY_X       ? id * 600
+                                : number == SVGA_REG_DISPLAY_WIDTH ? 600 + id * 400
+                                                                   : 600);
+                    EXPECT_EQ(getSizes(), kWhole);  // not half of it
+                }
+            }
+            isNumberFirst ? PassTime(kAMoment) : Set(SVGA_REG_NUM_GUEST_DISPLAYS, 2);
+            EXPECT_EQ(getSizes(), kTwo);
+
+            Set(SVGA_REG_ID, kSVGALastID);  // another driver
+            SetMode(1600, 500, 32);
+            EXPECT_EQ(getSizes(), kWhole);
+            SetMode(1600, 600, 32);
+        }
+    }
+    Set(SVGA_REG_DISPLAY_WIDTH, 1600);
+    Set(SVGA_REG_DISPLAY_HEIGHT, 600);
+    Set(SVGA_REG_NUM_GUEST_DISPLAYS, 1);
+    SetMode(800, 500, 32);  // which is smaller than all displays
+    EXPECT_EQ(getSizes(), (Sizes{{0, 800}}));
+    Set(SVGA_REG_ENABLE, 0);
+    SetMode(1600, 600, 32);
+    EXPECT_EQ(Get(SVGA_REG_NUM_GUEST_DISPLAYS), 0u);
+}
+
+TEST_F(SVGA, LeavesCommandsScreensWhenDisplaysComeLate) {
+    SetMode(640, 480, 32);
+    Set(SVGA_REG_NUM_GUEST_DISPLAYS, 1);
+    Set(SVGA_REG_DISPLAY_WIDTH, 640);
+    Set(SVGA_REG_DISPLAY_HEIGHT, 480);
+    {
+        const SVGAUserLockScope lock;
+        SVGAScreen_ApplyObject({.size = 44, .id = 0, .flags = 9, .width = 64, .height = 32});
+    }
+    PassTime(50'000'000);
+    EXPECT_EQ(SVGAScreen_CurrentType(), SVGAScreenType::ScreenObject);
+}
+
 TEST_F(SVGA, LooksSeldomAtAStillPicture) {
     SetMode(640, 480, 32);
     RunFrame();
@@ -331,6 +398,20 @@ TEST_F(SVGA, TakesPointersOfAllowedSizes) {
         EXPECT_EQ(SVGACursor_DefineColor(c.command, data), c.isTaken);
         const MKSLockScope mksLock;
         EXPECT_EQ(SWBCursor_IsDefined(), c.isShown);
+    }
+}
+
+TEST_F(SVGA, PointersOfOneBitAreBlackAndWhiteInEveryMode) {
+    const std::vector<uint32_t> data = {0x80, 0xC0};  // inverting, white, black
+    for (const uint32_t depth : {8, 32}) {
+        SetMode(640, 480, depth);
+        const SVGAUserLockScope lock;
+        ASSERT_TRUE(
+            SVGACursor_DefineColor({.width = 3, .height = 1, .andDepth = 1, .xorDepth = 1}, data));
+        const MKSLockScope mksLock;
+        const RasterCursor& cursor = *SWBCursor_GetDefinition();
+        EXPECT_THAT(cursor.andPlane, testing::ElementsAre(0xFFFFFFFF, 0, 0)) << depth;
+        EXPECT_THAT(cursor.xorPlane, testing::ElementsAre(0xFFFFFFFF, 0xFFFFFFFF, 0)) << depth;
     }
 }
 

@@ -1,12 +1,12 @@
 // The VGA of the graphics adapter: what the screen shows until a driver, or a VESA mode, switches
 // the adapter's own frame buffer on.
 //
-//     vgaShared.h             the record that process and monitor share: registers, mode, dirty
-//     area vgaMode.h               from registers to the mode, and from memory to characters
-//     vgaDraw.h               from memory to pixels
-//     vga.cc                  power cycle, reset, checkpoint, and the screen
-//     monitor/devices/vgaRegs.cc   the guest's accesses
-//     firmware/vga            its BIOS
+//     vgaShared.h                 what process and monitor share: registers, mode, dirty area
+//     vgaMode.h                   from registers to the mode, and from memory to characters
+//     vgaDraw.h                   from memory to pixels
+//     vga.cc                      power cycle, reset, checkpoint, and the screen
+//     monitor/devices/vgaRegs.cc  the guest's accesses
+//     firmware/vga                its BIOS
 //
 // The adapter (devices/svga) powers the VGA on, and calls everything else here on its own thread
 // unless it says otherwise. What the presentation layer calls is in qev/calls/graphics.h.

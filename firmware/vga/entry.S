@@ -41,14 +41,16 @@ pciDataEnd:
         mov %ss, %ax
         mov %ax, %ds
         mov %ax, %es
-        movzwl %sp, %eax                /* callers may leave anything above SP */
+        movzwl %sp, %eax                /* callers may leave anything above SP, */
+        mov %eax, %ebp                  /* which C++ preserves here, and use any alignment */
+        and $~3, %eax
         mov %eax, %esp
+        mov %ebp, %eax
 .endm
 
 .macro LEAVE_SERVICE
-        mov %sp, %bp
         mov 12(%bp), %eax               /* the upper half of ESP */
-        mov %sp, %ax
+        mov %bp, %ax
         mov %eax, %esp
         popal
         pop %fs

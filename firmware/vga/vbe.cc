@@ -277,6 +277,7 @@ uint16_t SetVBEMode(const Adapter& adapter, const Frame& frame) {
     if (!FindMode(adapter, number, &mode)) {
         return kFailed;
     }
+    LeaveVBEMode();  // and with it what a driver has arranged
     adapter.Set(ADAPTER_WIDTH, mode.width);
     adapter.Set(ADAPTER_HEIGHT, mode.height);
     adapter.Set(ADAPTER_BITS_PER_PIXEL, mode.bits);

@@ -108,7 +108,7 @@ class Child {
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, output[1], 1);
         posix_spawn_file_actions_addclose(&actions, output[0]);
-        const std::string line = "exec " + command;
+        const std::string line = "exec setpriv --pdeathsig KILL " + command;
         const char* arguments[] = {"sh", "-c", line.c_str(), nullptr};
         EXPECT_EQ(0, posix_spawn(&pid_, "/bin/sh", &actions, nullptr, const_cast<char**>(arguments),
                                  environ));

@@ -10,6 +10,9 @@
 //
 // Both sides agree on one of the sub-protocols that they know. An empty list stands for
 // `webSocketDefaultProtocols`.
+//
+// For remote displays over virtual channels, whose clients may be behind a web proxy. This program
+// doesn't link it.
 #pragma once
 
 #include <string>

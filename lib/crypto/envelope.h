@@ -36,6 +36,8 @@
 //
 // Calls that fail tell `messages` (may be null) why. An envelope is a value: copies are
 // independent, and wipe their keys when they go. It belongs to one thread at a time.
+//
+// For programs that read and write such files. This program doesn't link it.
 #pragma once
 
 #include <sys/types.h>

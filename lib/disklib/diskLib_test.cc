@@ -237,6 +237,9 @@ TEST_F(DiskLibTest, TheLongestChainThatOpensGetsNoChild) {
     for (int i = 2; i <= 501; i++) {
         std::string text = child;
         text.replace(text.find("link2.vuvu"), 10, "link" + std::to_string(i - 1) + ".vuvu");
+        const std::string extent = "extent" + std::to_string(i);
+        std::filesystem::create_hard_link(Path("child-s001.vuvu"), Path(extent));
+        text.replace(text.find("child-s001.vuvu"), 15, extent);
         WriteFile("link" + std::to_string(i) + ".vuvu", text);
     }
     EXPECT_EQ(DiskLib_CreateChild(Open("link499.vuvu", kReadOnly).get(), {.path = Path("a.vuvu")}),
@@ -244,6 +247,29 @@ TEST_F(DiskLibTest, TheLongestChainThatOpensGetsNoChild) {
     EXPECT_EQ(DiskLib_CreateChild(Open("link500.vuvu", kReadOnly).get(), {.path = Path("b.vuvu")}),
               DISKLIB_TOOMANYREDO);
     EXPECT_EQ(OpenResult("link501.vuvu", kReadOnly), DISKLIB_TOOMANYREDO);
+}
+
+TEST_F(DiskLibTest, AnExtentBelongsToOneWriterWhateverDescriptorsListIt) {
+    const DiskLibError locked = DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED);
+    Create("flat.vuvu", DiskLibMonolithicFlat{});
+    Create("sparse.vuvu", DiskLibMonolithicSparse{});
+    std::filesystem::copy_file(Path("flat.vuvu"), Path("second.vuvu"));
+    std::filesystem::create_symlink("sparse.vuvu", Path("link.vuvu"));
+    for (const auto& [one, other] : {std::pair("flat.vuvu", "second.vuvu"),
+                                     {"sparse.vuvu", "link.vuvu"},
+                                     {"link.vuvu", "sparse.vuvu"}}) {
+        SCOPED_TRACE(one);
+        {
+            const TestDisk writer = Open(one);
+            EXPECT_EQ(OpenResult(other), locked);
+        }
+        {
+            const TestDisk reader = Open(one, kReadOnly);
+            EXPECT_EQ(OpenResult(other), locked);
+            EXPECT_EQ(OpenResult(other, kReadOnly), DISKLIB_SUCCESS);
+        }
+        EXPECT_EQ(OpenResult(other), DISKLIB_SUCCESS);
+    }
 }
 
 TEST_F(DiskLibTest, ChildTakesTheAlternateIdOfItsParent) {
@@ -483,6 +509,45 @@ TEST_F(DiskLibTest, MakeDiskTurnsARawImageIntoASparseDisk) {
     EXPECT_EQ(Shell("ls"), "d.vuvu\nraw\n");
     EXPECT_TRUE(Holds("d.vuvu", image));
     EXPECT_EQ(std::filesystem::file_size(Path("d.vuvu")), 3u * 65536);
+}
+
+TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
+    const std::string makeDisk = std::filesystem::path(QEV_BINARY).parent_path() / "makeDisk";
+    if (!std::filesystem::exists(makeDisk)) {
+        GTEST_SKIP() << "makeDisk isn't built";
+    }
+    constexpr size_t kMegabyte = 1 << 20;
+    ASSERT_THAT(Shell(makeDisk + " d.vuvu 2"), IsEmpty());
+    DiskImage image(2 * kMegabyte);
+    Scribble("d.vuvu", &image, 1);
+    ASSERT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), IsEmpty());
+    image.resize(3 * kMegabyte);
+    EXPECT_TRUE(Holds("d.vuvu", image));
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), HasSubstr("has 3 MB already\nFAILED"));
+
+    const std::string machine =
+        "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+        "sata0:0.fileName = \"d.vuvu\"\ncheckpoint.vmState = \"m.vmss\"\n";
+    WriteFile("m.qev", machine);
+    WriteFile("m.vmss", "state");
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("m.qev is suspended"));
+    std::filesystem::remove(Path("m.vmss"));
+
+    CreateChild("d.vuvu", "child.vuvu");
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("child.vuvu builds on d.vuvu"));
+    EXPECT_THAT(Shell(makeDisk + " --grow child.vuvu 4"), HasSubstr("FAILED"));
+    DiskImage newer = image;
+    Scribble("child.vuvu", &newer, 2);
+    {
+        const TestDisk running = Open("child.vuvu");
+        EXPECT_THAT(Shell(makeDisk + " --raw child.vuvu raw"), HasSubstr("is in use"));
+        EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("is in use"));
+    }
+    ASSERT_THAT(Shell(makeDisk + " --raw child.vuvu raw"), IsEmpty());
+    EXPECT_EQ(ReadFile("raw"), Secret_AsText(newer));
+    EXPECT_THAT(Shell(makeDisk + " --raw d.vuvu raw"), HasSubstr("already exists\nFAILED"));
+    ASSERT_THAT(Shell(makeDisk + " --raw d.vuvu old"), IsEmpty());
+    EXPECT_EQ(ReadFile("old"), Secret_AsText(image));
 }
 
 }  // namespace

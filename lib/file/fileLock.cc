@@ -875,13 +875,13 @@ bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages) {
 std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMode mode) {
     const std::optional<std::string> directory = LockDirectoryOf(path);
     pid_t holder = 0;
-    const auto isAnotherOfThisHost = [&](const FileLockMember& member) {
+    const auto isOfThisHost = [&](const FileLockMember& member) {
         holder = atoi(member.executionID.c_str());
-        return member.machineID == FileLockMachineID() && holder > 0 && holder != getpid() &&
+        return member.machineID == FileLockMachineID() && holder > 0 &&
                (member.exclusive || mode == FileLockMode::Exclusive);
     };
-    return directory && HasLiveMember(*directory, isAnotherOfThisHost) ? std::optional(holder)
-                                                                       : std::nullopt;
+    return directory && HasLiveMember(*directory, isOfThisHost) ? std::optional(holder)
+                                                                : std::nullopt;
 }
 
 bool FileLock_RemoveLockDirectory(const std::string& path, int* error, MsgList* messages) {

@@ -46,7 +46,7 @@ bool FileLock_Unlock(std::unique_ptr<FileLockToken> token, int* error, MsgList* 
 // True while anybody holds the lock or waits for it, dead processes included.
 bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages);
 
-// A live process of this host, other than this one, that keeps this one from taking such a lock.
+// A live process of this host that keeps others from taking such a lock. It may be this one.
 std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMode mode);
 
 // Deletes the file's lock directory with everything in it: for a file that is itself deleted.

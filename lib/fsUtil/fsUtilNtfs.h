@@ -4,6 +4,8 @@
 // Only clusters that a volume's own bitmap calls free count as unused, and those of its page file.
 // Everything else is in use: what lies outside the partitions, other file systems, and volumes with
 // anything unexpected in them. Nothing is written. Everything blocks.
+//
+// For a program that shrinks the disks of Windows guests. This program doesn't link it.
 #pragma once
 
 #include <cstdint>

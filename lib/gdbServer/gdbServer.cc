@@ -247,8 +247,11 @@ void GdbSession::ReceiveByte(char byte, std::string* output) {
             } else if (byte == '-' && _attempts < kMaxAttempts) {
                 _attempts++;
                 *output += _lastPacket;
-            } else if (byte == kInterruptByte && _isRunning) {
-                _target.Interrupt();
+            } else if (byte == kInterruptByte) {
+                _wantsInterrupt = true;
+                if (_isRunning) {
+                    _target.Interrupt();
+                }
             }
             break;
         case State::Payload:
@@ -300,6 +303,7 @@ std::string GdbSession::ReportStop(GdbStop reason, int thread, uint64_t watchAdd
     _stop = reason;
     _thread = thread;
     _watchAddress = watchAddress;
+    _wantsInterrupt &= reason != GdbStop::Interrupt;
     std::string output;
     if (std::exchange(_isRunning, false)) {
         Send(StopReply(), &output);
@@ -404,6 +408,9 @@ bool GdbSession::Resume(GdbResume how, std::string_view address) {
     }
     _isRunning = true;
     _target.Resume(how, thread);
+    if (_wantsInterrupt) {
+        _target.Interrupt();
+    }
     return true;
 }
 
@@ -542,6 +549,9 @@ std::string GdbSession::Query(std::string_view command, std::string* output) {
     }
     if (command == "C") {
         return Str_AsprintfOrPanic("QC%x", unsigned(_thread));
+    }
+    if (command.starts_with("Attached")) {
+        return "1";  // so that a debugger that ends leaves the target running
     }
     if (command == "fThreadInfo" || command == "sThreadInfo") {
         _listedThreads = command[0] == 'f' ? 0 : _listedThreads;

@@ -99,6 +99,9 @@ class GdbSession {
     const bool _describes;
     bool _isRunning = false;
     bool _isDetached = false;
+    // The user's Ctrl-C may meet a breakpoint's stop on its way. The debugger resumes the target by
+    // itself if the breakpoint's condition is false, and then still expects the interrupt.
+    bool _wantsInterrupt = false;
     State _state = State::Idle;
     std::string _command;
     std::string _lastPacket;

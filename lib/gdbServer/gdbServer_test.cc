@@ -56,7 +56,7 @@ class NopMachine : public GdbTarget {
                  Available(_registers.rip, 1));
         hasStopped = true;
     }
-    void Interrupt() override {}
+    void Interrupt() override { interrupts++; }
     void PowerOff() override {}
     std::string Monitor(int, std::string_view command) override {
         return "you said " + std::string(command) + "\n";
@@ -64,6 +64,7 @@ class NopMachine : public GdbTarget {
 
     bool hasStopped = false;
     int resumedThread = 0;
+    int interrupts = 0;
 
   private:
     size_t Available(uint64_t address, size_t size) const {
@@ -177,6 +178,21 @@ TEST(GdbServer, StepsTheChosenThread) {
     EXPECT_EQ(step({"Hg1", "Hc2"}), 2);
     EXPECT_EQ(step({}), 2);
     EXPECT_EQ(step({"Hc-1"}), 1);
+}
+
+// Ctrl-C and a breakpoint's stop may cross: the debugger then resumes the target by itself.
+TEST(GdbServer, AnInterruptIsDueUntilATargetHasStoppedForIt) {
+    NopMachine machine;
+    GdbSession session(&machine, GdbSession::Width::Code64);
+    session.Receive("\x03" + Packet("c"));
+    EXPECT_EQ(machine.interrupts, 1);
+    session.Receive("\x03");
+    session.ReportStop(GdbStop::Breakpoint, 1);
+    session.Receive(Packet("c"));
+    EXPECT_EQ(machine.interrupts, 3);
+    session.ReportStop(GdbStop::Interrupt, 1);
+    session.Receive(Packet("c"));
+    EXPECT_EQ(machine.interrupts, 3);
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 // A lookup touches that array only and allocates nothing. The array doubles when it is half full.
 // Keys are compared as bytes: clear the padding of a record. The memory of a value is aligned like
 // a type of its size, to at most 8 bytes. A map is used under its owner's lock.
+//
+// Only lib/quarnSockets uses it so far.
 #pragma once
 
 #include <cstddef>

@@ -3,6 +3,7 @@
 // it.
 #include <arpa/inet.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -18,6 +19,7 @@ class Child {
   public:
     explicit Child(const std::vector<std::string>& command) : pid_(fork()) {
         if (pid_ == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
             std::vector<char*> arguments;
             for (const std::string& argument : command) {
                 arguments.push_back(const_cast<char*>(argument.c_str()));

@@ -29,6 +29,9 @@
 // (instances, listeners, channels), kbzEvents.cc (callbacks and timers), kbzSend.cc (who sends
 // next), kbzChunk.cc (framing), kbzCtrl.cc (the control channel), kbzAsockBackend.h (sockets),
 // kbzBandwidthDetection.h, kbzDebug.h (names, dumps, trace files), kbzPluginLoader.h, kbzProxy.h.
+//
+// Programs that carry a remote display over virtual channels use it: its server and its clients.
+// This program doesn't link it.
 #pragma once
 
 #include <cstddef>

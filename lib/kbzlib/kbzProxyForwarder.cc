@@ -10,6 +10,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/kbzlib/kbzProxy.h"
+#include "lib/kbzlib/kbzProxyControl.h"
 #include "lib/kbzlib/kbzProxyMsg.h"
 #include "lib/kbzlib/kbzSession.h"
 #include "lib/lock/lockRanks.h"
@@ -127,7 +128,7 @@ int32_t ReportedSessionId(const KbzProxyHub& hub) {
     return hub.hubPlatformSid == hub.kbzSessionId ? hub.hubPlatformSid : kOtherPlatformSession;
 }
 
-std::shared_ptr<KbzProxyHub> Ref(const KbzProxyHub* hub) {
+std::shared_ptr<KbzProxyHub> Ref(KbzProxyHub* hub) {
     ExclLockScope lock(Lock());
     const auto it = std::ranges::find(forwarder.hubs, hub, &std::shared_ptr<KbzProxyHub>::get);
     return it != forwarder.hubs.end() ? *it : nullptr;
@@ -938,7 +939,8 @@ void RemoteClosed(const std::shared_ptr<FwdChannel>& channel) {
     }
 }
 
-void OnControlMessage(KbzProxyHub* hub, std::span<const uint8_t> bytes) {
+void OnControlMessage(const std::shared_ptr<KbzProxyHub>& owner, std::span<const uint8_t> bytes) {
+    KbzProxyHub* const hub = owner.get();
     const std::optional<KbzProxyMsg> message = KbzProxyParseMsg(bytes);
     bool valid = message.has_value();
     if (valid) {
@@ -974,63 +976,31 @@ void OnControlMessage(KbzProxyHub* hub, std::span<const uint8_t> bytes) {
     }
 }
 
-constexpr KbzChannelEvents kControlEvents = {
-    .onOpen =
-        [](KbzChannel* channel, int32_t status, const void*, uint32_t, void* clientData) {
-            const std::shared_ptr<KbzProxyHub> hub = Ref(static_cast<KbzProxyHub*>(clientData));
-            if (status != KBZ_SUCCESS) {
-                KBZ_LOG(KBZ_LOG_WARN,
-                        "KBZ: Proxy fwd control OnChannelOpenedCb FAILED, status: 0x%X\n",
-                        static_cast<uint32_t>(status));
-                return;
-            }
-            if (hub == nullptr) {
-                KBZLIB_CloseChannel(channel, KBZ_CHANNEL_CLOSE_ERROR);
-                return;
-            }
-            std::vector<std::shared_ptr<ListenInfo>> infos;
-            KBZLIB_AddRefChannel(channel);
-            {
-                ExclLockScope lock(Lock());
-                hub->control = channel;
-                for (const auto& info : forwarder.listenInfos) {
-                    if (info->activated && Matches(*info, *hub)) {
-                        infos.push_back(info);
-                    }
-                }
-            }
-            if (hub->onConnected != nullptr) {
-                hub->onConnected(hub->onConnectedData, hub->kbzSessionId);
-            }
-            SendControl(hub.get(), KbzProxyVersionMsg, {});
-            for (const auto& info : infos) {
-                MakeListenHub(hub, info);
-            }
-        },
-    .onClose =
-        [](KbzChannel* channel, uint32_t, void* clientData) {
-            const std::shared_ptr<KbzProxyHub> hub = Ref(static_cast<KbzProxyHub*>(clientData));
-            if (hub == nullptr) {
-                return;
-            }
-            ExclLockScope lock(Lock());
-            if (hub->control == channel) {
-                hub->control = nullptr;
-                lock.Release();
-                KBZLIB_ReleaseChannel(channel);
-            }
-        },
-    .onSendComplete = KbzProxyCtrlSendComplete,
-    .onDelivered = nullptr,
-    .onRecv =
-        [](KbzChannel* channel, uint32_t, void* buffer, uint32_t length, void* clientData) {
-            const std::shared_ptr<KbzProxyHub> hub = Ref(static_cast<KbzProxyHub*>(clientData));
-            if (hub != nullptr) {
-                OnControlMessage(hub.get(), {static_cast<const uint8_t*>(buffer), length});
-            }
-            KBZLIB_RecvComplete(channel, buffer);
-        },
-};
+void OnControlNotOpened(int32_t status) {
+    KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy fwd control OnChannelOpenedCb FAILED, status: 0x%X\n",
+            static_cast<uint32_t>(status));
+}
+
+void OnControlOpened(const std::shared_ptr<KbzProxyHub>& hub, ExclLockScope* lock) {
+    std::vector<std::shared_ptr<ListenInfo>> infos;
+    for (const auto& info : forwarder.listenInfos) {
+        if (info->activated && Matches(*info, *hub)) {
+            infos.push_back(info);
+        }
+    }
+    lock->Release();
+    if (hub->onConnected != nullptr) {
+        hub->onConnected(hub->onConnectedData, hub->kbzSessionId);
+    }
+    SendControl(hub.get(), KbzProxyVersionMsg, {});
+    for (const auto& info : infos) {
+        MakeListenHub(hub, info);
+    }
+}
+
+constexpr KbzChannelEvents kControlEvents =
+    KbzProxyControlEvents<KbzProxyHub, Ref, Lock, OnControlNotOpened, OnControlOpened,
+                          OnControlMessage>();
 
 constexpr KbzListenerEvents kControlListenerEvents = {
     .onConnect =

@@ -9,6 +9,7 @@
 #include <list>
 
 #include "lib/kbzlib/kbzProxy.h"
+#include "lib/kbzlib/kbzProxyControl.h"
 #include "lib/kbzlib/kbzProxyMsg.h"
 #include "lib/kbzlib/kbzSession.h"
 #include "lib/lock/lockRanks.h"
@@ -711,52 +712,14 @@ void OnControlMessage(const std::shared_ptr<KbzProxyNode>& node, std::span<const
     }
 }
 
-const KbzChannelEvents kControlEvents = {
-    .onOpen =
-        [](KbzChannel* channel, int32_t status, const void*, uint32_t, void* clientData) {
-            const std::shared_ptr<KbzProxyNode> node = Ref(static_cast<KbzProxyNode*>(clientData));
-            if (status != KBZ_SUCCESS) {
-                return;
-            }
-            if (node == nullptr) {
-                KBZLIB_CloseChannel(channel, KBZ_CHANNEL_CLOSE_ERROR);
-                return;
-            }
-            KBZLIB_AddRefChannel(channel);
-            KbzChannel* old;
-            {
-                ExclLockScope lock(Lock());
-                old = std::exchange(node->control, channel);
-            }
-            if (old != nullptr) {
-                KBZLIB_ReleaseChannel(old);
-            }
-            SendControl(node.get(), KbzProxyVersionMsg, {});
-        },
-    .onClose =
-        [](KbzChannel* channel, uint32_t, void* clientData) {
-            const std::shared_ptr<KbzProxyNode> node = Ref(static_cast<KbzProxyNode*>(clientData));
-            if (node == nullptr) {
-                return;
-            }
-            ExclLockScope lock(Lock());
-            if (node->control == channel) {
-                node->control = nullptr;
-                lock.Release();
-                KBZLIB_ReleaseChannel(channel);
-            }
-        },
-    .onSendComplete = KbzProxyCtrlSendComplete,
-    .onDelivered = nullptr,
-    .onRecv =
-        [](KbzChannel* channel, uint32_t, void* buffer, uint32_t length, void* clientData) {
-            const std::shared_ptr<KbzProxyNode> node = Ref(static_cast<KbzProxyNode*>(clientData));
-            if (node != nullptr) {
-                OnControlMessage(node, {static_cast<const uint8_t*>(buffer), length});
-            }
-            KBZLIB_RecvComplete(channel, buffer);
-        },
-};
+void OnControlOpened(const std::shared_ptr<KbzProxyNode>& node, ExclLockScope* lock) {
+    lock->Release();
+    SendControl(node.get(), KbzProxyVersionMsg, {});
+}
+
+const KbzChannelEvents kControlEvents =
+    KbzProxyControlEvents<KbzProxyNode, Ref, Lock, [](int32_t) {}, OnControlOpened,
+                          OnControlMessage>();
 
 // ---- Nodes -----------------------------------------------------------------------------------
 

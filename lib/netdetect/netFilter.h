@@ -10,6 +10,8 @@
 //       IPproto        any
 //       IPaddrs        "0.0.0.0/0": the remote hosts, as NetDetect_ParseHostList reads them
 //       localPorts, remotePorts    any; "80,8000-8080"
+//
+// The program itself uses the rules' format only; hosts with such a driver would use the rest.
 #pragma once
 
 #include <functional>

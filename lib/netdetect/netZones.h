@@ -8,6 +8,8 @@
 //     dhcpServers, gateways                 the adapter has one of them
 //     dnsServers, minDnsServersToMatch      the resolver has one of them, or that many
 //     winsServers, minWinsServersToMatch    never met: this host has none
+//
+// For hosts whose driver of virtual networks filters by zones. This program doesn't link it.
 #pragma once
 
 #include <span>

@@ -11,6 +11,8 @@
 //
 // Any further keys may follow. Swap and replication objects have an empty lock file beside their
 // descriptor. A file that is no descriptor is OBJLIB_INVALID. Any thread; the calls block.
+//
+// For programs that manage machines in an object store. This program doesn't link it.
 #pragma once
 
 #include <array>

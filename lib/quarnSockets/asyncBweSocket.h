@@ -19,6 +19,8 @@
 // The files behind this header: asyncBweSocket.cc (the socket: sending, receiving, pacing),
 // asyncBweSocketPacket.cc (the bytes on the wire, and what became of each packet),
 // asyncBweSocketCC.cc (from samples to a rate and a window), asyncBweSocketInt.h (their record).
+//
+// For remote displays over virtual channels (lib/kbzlib). This program doesn't link it.
 #pragma once
 
 #include <cstdint>

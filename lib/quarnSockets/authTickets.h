@@ -19,6 +19,8 @@
 // the calling thread, or in the poll loop when a cookie expires, with none of the locks here held.
 // Texts of any length and content may come from the peer. The log shows the first six characters of
 // a secret at most.
+//
+// For the server of a remote display over virtual channels. This program doesn't link it.
 #pragma once
 
 #include <cstdint>

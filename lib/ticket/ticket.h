@@ -12,6 +12,8 @@
 //
 // A ticket has 16 to 255 printable characters other than blanks. Any thread may call; the steps on
 // the files are made as root. Failures are logged.
+//
+// For a service beside the machine that checks who comes. This program doesn't link it.
 #pragma once
 
 #include <optional>

@@ -11,6 +11,8 @@
 // numbers and names that are taken), then ask for the new name of one file after the other. Paths
 // are the files' old ones, spelled the same way in each call; names are without a directory. Any
 // thread may call; "VMRenameLock", a leaf lock, is held meanwhile. No file is touched.
+//
+// For programs that clone or rename machines. This program doesn't link it.
 #pragma once
 
 #include <cstdint>

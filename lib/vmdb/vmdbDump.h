@@ -1,5 +1,7 @@
 // Views of a tree database for its developers. None changes it, and none shows a secret value.
 // Paths that come with a database instead of a context are absolute and end with "/".
+//
+// For debugging by hand: this program doesn't link it.
 #pragma once
 
 #include <cstdio>

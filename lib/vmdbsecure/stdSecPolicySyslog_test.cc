@@ -41,8 +41,10 @@ TEST(StdSecPolicySyslog, ReportsDenialsAsErrors) {
            "action(type=\"omfile\" file=\""
         << directory.Path("log") << "\" template=\"t\")\n";
     const std::string pid = directory.Path("pid");
-    FILE* const daemon =
-        popen(("exec rsyslogd -n -f " + directory.Path("conf") + " -i " + pid).c_str(), "r");
+    FILE* const daemon = popen(
+        ("exec setpriv --pdeathsig TERM rsyslogd -n -f " + directory.Path("conf") + " -i " + pid)
+            .c_str(),
+        "r");
     const auto waitFor = [](const auto& condition) {
         for (int turn = 0; turn < 500 && !condition(); turn++) {
             std::this_thread::sleep_for(std::chrono::milliseconds(20));

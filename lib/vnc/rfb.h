@@ -67,6 +67,8 @@ enum RfbEncoding : int32_t {
     RFB_CURSOR = -239,         // x, y: hot spot. Pixels, then a mask of one bit a pixel
     RFB_COMPRESSION_0 = -256,  // to -247: how hard to try
     RFB_COMPRESSION_9 = -247,
+    // x: whether the client's pointer events have positions, as at first; else they have movements.
+    RFB_POINTER_MOVEMENT = -257,
     RFB_EXTENDED_KEYS = -258,          // the server takes RFB_EXTENDED_KEY_EVENT; no data
     RFB_LED_STATE = -261,              // a byte: scroll, number and caps lock in bits 0 to 2
     RFB_EXTENDED_DESKTOP_SIZE = -308,  // x: RfbSizeReason, y: RfbSizeStatus, then the screens
@@ -74,6 +76,9 @@ enum RfbEncoding : int32_t {
     RFB_CONTINUOUS_UPDATES = -313,
     RFB_CURSOR_WITH_ALPHA = -314,  // as RFB_CURSOR, with an encoding and R, G, B, A bytes
 };
+
+// What a coordinate of a pointer event has when the pointer hasn't moved.
+inline constexpr int32_t RFB_NO_MOVEMENT = 0x7FFF;
 
 enum RfbSizeReason : uint16_t {
     RFB_SIZE_BY_SERVER = 0,

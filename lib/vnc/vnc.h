@@ -50,6 +50,7 @@ enum VNCResult : uint32_t {
     VNC_BAD_MESSAGE = 192,    // the client sent what the protocol doesn't allow
     VNC_TOO_LARGE = 193,      // a screen beyond the protocol's 65535 pixels
     VNC_NO_MEMORY = 194,
+    VNC_REFUSED = 195,  // VNCServerConfig::refusal
 };
 // In English; never null.
 const char* VNCEncode_ErrorText(uint32_t result);
@@ -97,6 +98,9 @@ struct VNCServerCallbacks {
     // encode than one call may take time for. May be asked for again before it has happened.
     void (*scheduleUpdate)(void* me);
 
+    // The client has answered with the password or with another one. May be null.
+    void (*passwordTried)(void* me, bool isRight);
+
     void (*key)(void* me, uint16_t scancode, bool isPressed);
     void (*pointer)(void* me, const VNCPointerEvent& event);
     // In UTF-8, without NULs. Null: the client's clipboard isn't wanted.
@@ -110,14 +114,22 @@ struct VNCServerCallbacks {
 
 // ---- The server ------------------------------------------------------------------------------
 
+// Where the guest has its pointer, as far as the clients know: a guest that takes only movements
+// doesn't tell. It belongs to the machine, so all its servers share one.
+struct VNCGuestPointer {
+    std::optional<miPoint> position;  // in the frame buffer; nothing until somebody has pointed
+};
+
 struct VNCServerConfig {
     std::string name;                         // of the desktop, in UTF-8
     std::optional<DesKeySchedule> key;        // with a key no client gets in without the password
+    std::string refusal;                      // tells the client why it doesn't get in at all
     std::shared_ptr<const VNCKeymap> keymap;  // for clients without scan codes; null: the built-in
-    std::vector<int32_t> disabledEncodings;   // numbers of VNCEncode_GetEncoding
-    unsigned maxFps = 30;                     // updates a second, at least 1
-    uint64_t maxBytesPerSecond = 0;           // 0: no limit
-    bool isLossless = false;                  // no JPEG, whatever the client allows
+    std::shared_ptr<VNCGuestPointer> guestPointer;  // null: the client is the only one
+    std::vector<int32_t> disabledEncodings;         // numbers of VNCEncode_GetEncoding
+    unsigned maxFps = 30;                           // updates a second, at least 1
+    uint64_t maxBytesPerSecond = 0;                 // 0: no limit
+    bool isLossless = false;                        // no JPEG, whatever the client allows
     // The range that the client's own choice of a JPEG quality, 0 to 9, is mapped to: 1 to 100.
     unsigned minJpegQuality = 25;
     unsigned maxJpegQuality = 90;
@@ -133,8 +145,12 @@ using VNCServerPtr = std::unique_ptr<VNCServer, VNCServerDeleter>;
                                                   const VNCServerCallbacks* callbacks, void* me);
 // Says hello to the client.
 [[nodiscard]] VNCResult VNCEncode_ServerStart(VNCServer* server);
-// The client has got past the handshake: it knows the password, if there is one.
-bool VNCEncode_ServerIsInSession(const VNCServer* server);
+enum class VNCStage : uint8_t {
+    Silent,     // the client hasn't said what it wants
+    Password,   // it was asked for the password: a person may be typing it
+    InSession,  // it has got past the handshake, so it knows the password if there is one
+};
+VNCStage VNCEncode_ServerGetStage(const VNCServer* server);
 // No callback runs any more, and no other call does anything. Buffers that are being sent or
 // received stay valid until Free.
 void VNCEncode_ServerShutdown(VNCServer* server);
@@ -189,8 +205,9 @@ void VNCEncode_ServerSetCursorPosition(VNCServer* server, int32_t x, int32_t y);
 // Bits 0 to 2: scroll, number and caps lock.
 void VNCEncode_ServerSetLEDState(VNCServer* server, uint8_t leds);
 
-// Relative: the guest has nothing that takes positions, so it gets the movements of the client's
-// pointer. At the edges of the picture it is pushed on, where both pointers meet again.
+// Relative: the guest has nothing that takes positions, so it gets movements. Clients that can send
+// them are told to. Of the others it gets the way of the pointer; at the edges of the picture it is
+// pushed on, where both pointers meet again.
 enum class VNCPointerMode : uint8_t { Absolute, Relative };
 void VNCEncode_ServerSetPointerMode(VNCServer* server, VNCPointerMode mode);
 

@@ -99,7 +99,7 @@ TEST_P(VNCClients, Viewer) {
         GTEST_SKIP() << "needs xtigervncviewer, Xvfb, xdotool and ImageMagick";
     }
     Run(R"(
-        exec 3>screen; Xvfb -displayfd 3 -screen 0 800x600x24 3>&3 & x=$!
+        exec 3>screen; setpriv --pdeathsig KILL Xvfb -displayfd 3 -screen 0 800x600x24 3>&3 & x=$!
         trap 'kill $viewer $x; wait' EXIT
         for i in $(seq 100); do [ -s screen ] && break; sleep 0.1; done
         export DISPLAY=:$(cat screen)

@@ -23,20 +23,22 @@ miPoint VNCEncoder::PieceSize() const {
     }
 }
 
-bool VNCEncoder::PutRect(const VNCPicture& picture, const miBox& box, VNCOutput* output) {
+std::optional<VNCDetail> VNCEncoder::PutRect(const VNCPicture& picture, const miBox& box,
+                                             VNCDetail least, VNCOutput* output) {
     VNCPutRectHeader(output, box, settings_.encoding);
     switch (settings_.encoding) {
         case RFB_TIGHT:
-            return tight_.PutRect(picture, box, output);
+            return tight_.PutRect(picture, box, least, output);
         case RFB_ZRLE:
-            return zrle_.PutRect(picture, box, output);
+            return zrle_.PutRect(picture, box, output) ? std::optional(VNCDetail::Exact)
+                                                       : std::nullopt;
         default:
             pixels_.resize(static_cast<size_t>(Rect_Width(box)) *
                            static_cast<size_t>(Rect_Height(box)));
             picture.Fetch(box, pixels_.data());
             raw_.Convert(pixels_);
             VNCPutPixels(&output->building, pixels_, raw_.bytes());
-            return true;
+            return VNCDetail::Exact;
     }
 }
 

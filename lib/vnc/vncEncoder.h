@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "lib/vnc/rfb.h"
@@ -33,8 +34,10 @@ class VNCEncoder {
 
     // A rectangle takes well below a millisecond when it is no larger than this.
     miPoint PieceSize() const;
-    // Appends the whole rectangle, with its header. False when memory runs out.
-    [[nodiscard]] bool PutRect(const VNCPicture& picture, const miBox& box, VNCOutput* output);
+    // Appends the whole rectangle, with its header, in no less detail than that. Tells in which the
+    // client gets it; nothing when memory runs out.
+    [[nodiscard]] std::optional<VNCDetail> PutRect(const VNCPicture& picture, const miBox& box,
+                                                   VNCDetail least, VNCOutput* output);
 
   private:
     VNCEncoderSettings settings_;

@@ -63,7 +63,7 @@ void Encode(benchmark::State& state, const VNCEncoderSettings& settings) {
             for (int x = 0; x < kWidth; x += size.x) {
                 benchmark::DoNotOptimize(encoder.PutRect(
                     picture, {x, y, std::min(x + size.x, kWidth), std::min(y + size.y, kHeight)},
-                    &output));
+                    VNCDetail::Rough, &output));
             }
         }
     }

@@ -1,6 +1,10 @@
 #include "lib/vnc/vncInput.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <optional>
+
+#include "lib/vnc/rfb.h"
 
 namespace {
 
@@ -33,6 +37,15 @@ int32_t Movement(int32_t last, int32_t next, int32_t size) {
         return distance + size;
     }
     return distance;
+}
+
+// Movements are told as a place far outside any picture. So events that were on their way when the
+// client heard of the other form are still understood.
+std::optional<miPoint> MovementIn(miPoint position) {
+    constexpr int32_t kFarthest = 0x2000;
+    const miPoint movement = {position.x - RFB_NO_MOVEMENT, position.y - RFB_NO_MOVEMENT};
+    const bool isOne = std::abs(movement.x) < kFarthest && std::abs(movement.y) < kFarthest;
+    return isOne ? std::optional(movement) : std::nullopt;
 }
 
 }  // namespace
@@ -72,7 +85,7 @@ void VNCKeyboard::FixAltGr(Fix fix) {
     }
 }
 
-void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
+uint16_t VNCKeyboard::Prepare(const VNCKey& key) {
     uint16_t scancode = key.scancode;
     if ((key.flags & VNC_KEY_ANY_SHIFT) != 0) {
         FixShift(Fix::None);
@@ -94,8 +107,20 @@ void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
             scancode |= VNC_SCANCODE_ALTGR;
         }
     }
+    return scancode;
+}
+
+void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
+    static constexpr VNCKey kSpace = {.keysym = ' ', .scancode = 0x39, .flags = 0};
+    const VNCKey* last = &key;
+    if ((key.flags & VNC_KEY_DEAD) != 0) {
+        Send(Prepare(key), true);
+        Send(key.scancode, false);
+        last = &kSpace;
+    }
+    const uint16_t scancode = Prepare(*last);
     if (std::ranges::find(held_, keysym, &HeldKey::keysym) == held_.end()) {
-        held_.push_back({keysym, key.scancode});
+        held_.push_back({keysym, last->scancode});
     }
     Send(scancode, true);
 }
@@ -144,22 +169,23 @@ void VNCKeyboard::Scancode(uint32_t code, bool isPressed) {
     }
 }
 
-void VNCPointer::SetMode(VNCPointerMode mode) {
-    if (mode != mode_) {
-        mode_ = mode;
-        last_.reset();
-    }
-}
-
 void VNCPointer::Event(uint8_t buttons, miPoint position, int32_t width, int32_t height) {
     const auto pressedNow = static_cast<uint8_t>(buttons & ~buttons_);
     const auto step = [&](uint8_t forward, uint8_t backward) {
         return static_cast<int8_t>(((pressedNow & forward) != 0) - ((pressedNow & backward) != 0));
     };
+    // Guests begin with the pointer in the middle.
+    const miPoint last = guest_->position.value_or(miPoint{width / 2, height / 2});
+    const std::optional<miPoint> movement = mayMove_ ? MovementIn(position) : std::nullopt;
+    if (movement) {
+        position = {last.x + movement->x, last.y + movement->y};
+    }
+    const miPoint now = {std::clamp(position.x, 0, width - 1),
+                         std::clamp(position.y, 0, height - 1)};
     VNCPointerEvent event = {
         .isAbsolute = mode_ == VNCPointerMode::Absolute,
-        .x = std::clamp(position.x, 0, width - 1),
-        .y = std::clamp(position.y, 0, height - 1),
+        .x = now.x,
+        .y = now.y,
         .buttons = static_cast<uint8_t>(buttons & ~kWheels & ~kBack),
         .wheel = step(kWheelUp, kWheelDown),
         .pan = step(kWheelRight, kWheelLeft),
@@ -167,12 +193,14 @@ void VNCPointer::Event(uint8_t buttons, miPoint position, int32_t width, int32_t
     if ((buttons & kBack) != 0) {
         event.buttons |= VNC_BUTTON_BACK;
     }
-    const miPoint now = {event.x, event.y};
-    if (!event.isAbsolute) {
-        event.x = last_ ? Movement(last_->x, now.x, width) : 0;
-        event.y = last_ ? Movement(last_->y, now.y, height) : 0;
+    if (!event.isAbsolute && movement) {
+        event.x = movement->x;
+        event.y = movement->y;
+    } else if (!event.isAbsolute) {
+        event.x = Movement(last.x, now.x, width);
+        event.y = Movement(last.y, now.y, height);
     }
-    last_ = now;
+    guest_->position = now;
     buttons_ = buttons;
     callbacks_->pointer(me_, event);
 }

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
+#include <utility>
 #include <vector>
 
 #include "lib/vnc/vnc.h"
@@ -30,6 +30,8 @@ class VNCKeyboard {
     enum class Fix { None, Pressed, Released };
 
     void Send(uint16_t scancode, bool isPressed) { callbacks_->key(me_, scancode, isPressed); }
+    // Holds down what the key needs, and returns how to send its press.
+    uint16_t Prepare(const VNCKey& key);
     void Press(uint32_t keysym, const VNCKey& key);
     void FixShift(Fix fix);
     void FixAltGr(Fix fix);
@@ -47,16 +49,22 @@ class VNCKeyboard {
 
 class VNCPointer {
   public:
-    VNCPointer(const VNCServerCallbacks* callbacks, void* me) : callbacks_(callbacks), me_(me) {}
+    VNCPointer(const VNCServerCallbacks* callbacks, void* me,
+               std::shared_ptr<VNCGuestPointer> guest)
+        : callbacks_(callbacks), me_(me), guest_(std::move(guest)) {}
 
-    void SetMode(VNCPointerMode mode);
+    void SetMode(VNCPointerMode mode) { mode_ = mode; }
+    VNCPointerMode mode() const { return mode_; }
+    // From now on the client may send movements in place of positions.
+    void ExpectMovement() { mayMove_ = true; }
     // `buttons` is the protocol's mask. The position is in a frame buffer of that size.
     void Event(uint8_t buttons, miPoint position, int32_t width, int32_t height);
 
   private:
     const VNCServerCallbacks* callbacks_;
     void* me_;
+    std::shared_ptr<VNCGuestPointer> guest_;
     VNCPointerMode mode_ = VNCPointerMode::Absolute;
+    bool mayMove_ = false;
     uint8_t buttons_ = 0;  // of the last event
-    std::optional<miPoint> last_;
 };

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/vnc/rfb.h"
 
 namespace {
 
@@ -40,6 +41,8 @@ keysym.0x0037 = "0x08"
 keysym.0x00e4 = "0x28 letter"
 keysym.0x00e5 = "0x1e up"
 keysym.0x00e6 = "0x200"
+keysym.0x005e = "0x29 dead"
+keysym.0x0060 = "0x0d shift dead"
 )";
 
 TEST(VNCKeyboard, TypesWhatTheClientMeans) {
@@ -102,6 +105,11 @@ TEST(VNCKeyboard, TypesWhatTheClientMeans) {
          false,
          {Down('z'), Up('z'), Down(0xE4), Up(0x010000E4)},
          "15 -15 28 -28 "},
+        {"dead keys",
+         true,
+         false,
+         {Down('^'), Down('^'), Up('^'), Down('`'), Up('`')},
+         "29 -29 39 29 -29 39 -39 2a d -d -2a 39 -39 "},
         {"keys that nobody has",
          true,
          false,
@@ -140,36 +148,68 @@ struct GuestPointer {
     int32_t height;
     int32_t x;
     int32_t y;
-    VNCPointerEvent last;
 };
+constexpr VNCServerCallbacks kMove = {.pointer = [](void* me, const VNCPointerEvent& event) {
+    auto* guest = static_cast<GuestPointer*>(me);
+    guest->x = std::clamp(event.isAbsolute ? event.x : guest->x + event.x, 0, guest->width - 1);
+    guest->y = std::clamp(event.isAbsolute ? event.y : guest->y + event.y, 0, guest->height - 1);
+}};
 
 TEST(VNCPointer, BothPointersMeetAtTheEdges) {
-    constexpr VNCServerCallbacks kMove = {.pointer = [](void* me, const VNCPointerEvent& event) {
-        auto* guest = static_cast<GuestPointer*>(me);
-        ASSERT_FALSE(event.isAbsolute);
-        guest->x = std::clamp(guest->x + event.x, 0, guest->width - 1);
-        guest->y = std::clamp(guest->y + event.y, 0, guest->height - 1);
-        guest->last = event;
-    }};
-    GuestPointer guest = {800, 600, 400, 300, {}};
-    VNCPointer pointer(&kMove, &guest);
-    pointer.SetMode(VNCPointerMode::Relative);
+    GuestPointer guest = {800, 600, 420, 310};
+    const auto shared = std::make_shared<VNCGuestPointer>();
+    VNCPointer pointers[] = {{&kMove, &guest, shared}, {&kMove, &guest, shared}};
     const struct {
-        miPoint client;
+        size_t client;
+        miPoint position;
         miPoint guest;
     } steps[] = {
-        {{10, 10}, {400, 300}},  // nobody knows where the guest's is
-        {{20, 5}, {410, 295}},   // it moves by as much
-        {{0, 5}, {0, 295}},      // and is at the edge when the client's is
-        {{30, 5}, {30, 295}},    // from here on they agree in x
-        {{30, 599}, {30, 599}},  // and now in y
-        {{799, 100}, {799, 100}}, {{400, 300}, {400, 300}},
-        {{900, 0}, {799, 0}},  // a client may point beyond the picture
+        {0, {10, 20}, {30, 30}},    // it isn't quite in the middle, where it would begin
+        {0, {20, 15}, {40, 25}},    // it moves by as much
+        {0, {0, 15}, {0, 25}},      // and is at the edge when the client's is
+        {0, {30, 15}, {30, 25}},    // from here on they agree in x
+        {0, {30, 599}, {30, 599}},  // and now in y
+        {0, {799, 100}, {799, 100}}, {1, {400, 300}, {400, 300}},  // also for another client
+        {0, {900, 0}, {799, 0}},  // which may point beyond the picture
     };
     for (const auto& step : steps) {
-        pointer.Event(0, step.client, 800, 600);
+        pointers[step.client].SetMode(VNCPointerMode::Relative);
+        pointers[step.client].Event(0, step.position, 800, 600);
         EXPECT_EQ((miPoint{guest.x, guest.y}), step.guest)
-            << "at " << step.client.x << ", " << step.client.y;
+            << "at " << step.position.x << ", " << step.position.y;
+    }
+}
+
+// A client can send movements once it has heard of it. What is on its way then comes in the other
+// form, whatever the guest takes.
+TEST(VNCPointer, TakesMovements) {
+    constexpr auto Absolute = VNCPointerMode::Absolute;
+    constexpr auto Relative = VNCPointerMode::Relative;
+    constexpr int32_t kStill = RFB_NO_MOVEMENT;
+    GuestPointer guest = {800, 600, 100, 100};
+    VNCPointer pointer(&kMove, &guest, std::make_shared<VNCGuestPointer>());
+    const struct {
+        VNCPointerMode mode;
+        bool isTold;
+        miPoint position;
+        miPoint guest;
+    } steps[] = {
+        {Absolute, false, {200, 200}, {200, 200}},
+        {Absolute, false, {kStill, kStill}, {799, 599}},  // only a place outside
+        {Relative, true, {699, 499}, {699, 499}},
+        {Relative, true, {kStill - 100, kStill + 7}, {599, 506}},
+        {Relative, true, {kStill, kStill}, {599, 506}},
+        {Absolute, true, {kStill + 1, kStill - 6}, {600, 500}},
+        {Absolute, true, {30, 40}, {30, 40}},
+    };
+    for (const auto& step : steps) {
+        pointer.SetMode(step.mode);
+        if (step.isTold) {
+            pointer.ExpectMovement();
+        }
+        pointer.Event(0, step.position, 800, 600);
+        EXPECT_EQ((miPoint{guest.x, guest.y}), step.guest)
+            << "at " << step.position.x << ", " << step.position.y;
     }
 }
 
@@ -178,7 +218,7 @@ TEST(VNCPointer, WheelsTurnOnceAClick) {
     constexpr VNCServerCallbacks kKeep = {.pointer = [](void* me, const VNCPointerEvent& event) {
         static_cast<std::vector<VNCPointerEvent>*>(me)->push_back(event);
     }};
-    VNCPointer pointer(&kKeep, &events);
+    VNCPointer pointer(&kKeep, &events, std::make_shared<VNCGuestPointer>());
     const struct {
         uint8_t buttons;
         uint8_t held;

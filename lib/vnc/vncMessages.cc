@@ -93,6 +93,9 @@ void AcceptEncoding(VNCServer* server, int32_t encoding, bool* hasChoice) {
         case RFB_LED_STATE:
             client.ledState = true;
             break;
+        case RFB_POINTER_MOVEMENT:
+            client.pointerMovement = true;
+            break;
         case RFB_EXTENDED_KEYS:
             client.extendedKeys = true;
             break;

@@ -16,6 +16,7 @@ void StartSession(VNCServer* server) {
     VNCOutput& out = server->messages;
     server->picture.SetClientSize(server->picture.desktopWidth(), server->picture.desktopHeight());
     const miBox size = server->picture.ClientBox();
+    server->rough.Reset(size.x2, size.y2);
     out.U16(static_cast<uint32_t>(size.x2));
     out.U16(static_cast<uint32_t>(size.y2));
     const size_t formatAt = out.Reserve(RFB_PIXEL_FORMAT_LENGTH);
@@ -32,6 +33,11 @@ VNCResult ClientInit(VNCServer* server, std::span<const uint8_t>) {
     return VNC_SUCCESS;
 }
 
+void PutReason(VNCServer* server, std::string_view reason) {
+    server->messages.U32(static_cast<uint32_t>(reason.size()));
+    server->messages.Text(reason);
+}
+
 VNCResult ChallengeAnswer(VNCServer* server, std::span<const uint8_t> answer) {
     static constexpr char kReason[] = "Authentication failed";
     constexpr uint32_t kFailed = 1;
@@ -44,6 +50,9 @@ VNCResult ChallengeAnswer(VNCServer* server, std::span<const uint8_t> answer) {
             difference |= static_cast<unsigned>(expected[i] ^ answer[at + i]);
         }
     }
+    if (server->callbacks->passwordTried != nullptr) {
+        server->callbacks->passwordTried(server->me, difference == 0);
+    }
     if (difference == 0) {
         server->messages.U32(0);
         VNCServerExpect(server, 1, ClientInit);
@@ -51,8 +60,7 @@ VNCResult ChallengeAnswer(VNCServer* server, std::span<const uint8_t> answer) {
     }
     server->messages.U32(kFailed);
     if (server->minorVersion >= 8) {
-        server->messages.U32(strlen(kReason));
-        server->messages.Text(kReason);
+        PutReason(server, kReason);
     }
     return VNC_WRONG_PASSWORD;
 }
@@ -63,6 +71,7 @@ VNCResult StartSecurity(VNCServer* server, RfbSecurity type) {
             return VNC_BAD_SECURITY;
         }
         server->messages.Bytes(server->challenge);
+        server->isAskedForPassword = true;
         VNCServerExpect(server, RFB_CHALLENGE_LENGTH, ChallengeAnswer);
         return VNC_SUCCESS;
     }
@@ -94,6 +103,15 @@ VNCResult ClientVersion(VNCServer* server, std::span<const uint8_t> data) {
     // Versions that were never published count as the next older one.
     const std::string_view version = text.substr(4, 7);
     server->minorVersion = version < "003.007" ? 3 : version == "003.007" ? 7 : 8;
+    if (!server->config.refusal.empty()) {
+        if (server->minorVersion == 3) {
+            server->messages.U32(RFB_SECURITY_INVALID);
+        } else {
+            server->messages.U8(0);  // types to choose from
+        }
+        PutReason(server, server->config.refusal);
+        return VNC_REFUSED;
+    }
     const RfbSecurity offered = OfferedSecurity(server);
     if (server->minorVersion == 3) {  // the server decides
         server->messages.U32(offered);
@@ -114,6 +132,7 @@ constexpr VNCEncoding kEncodings[] = {
     {RFB_LAST_RECT, "LastRect"},
     {RFB_CURSOR, "Cursor"},
     {RFB_CURSOR_WITH_ALPHA, "CursorWithAlpha"},
+    {RFB_POINTER_MOVEMENT, "PointerMovement"},
     {RFB_EXTENDED_KEYS, "ExtendedKeys"},
     {RFB_LED_STATE, "LEDState"},
     {RFB_EXTENDED_DESKTOP_SIZE, "ExtendedDesktopSize"},
@@ -129,7 +148,8 @@ VNCServer::VNCServer(VNCServerConfig serverConfig, const VNCServerCallbacks* ser
       callbacks(serverCallbacks),
       me(owner),
       keyboard(serverCallbacks, owner, config.keymap ? config.keymap : VNCKeymap_NewDefault()),
-      pointer(serverCallbacks, owner) {}
+      pointer(serverCallbacks, owner,
+              config.guestPointer ? config.guestPointer : std::make_shared<VNCGuestPointer>()) {}
 
 void VNCServerDeleter::operator()(VNCServer* server) const { VNCEncode_ServerFree(server); }
 
@@ -171,7 +191,11 @@ VNCResult VNCEncode_ServerStart(VNCServer* server) {
     return VNC_SUCCESS;
 }
 
-bool VNCEncode_ServerIsInSession(const VNCServer* server) { return server->isInSession; }
+VNCStage VNCEncode_ServerGetStage(const VNCServer* server) {
+    return server->isInSession          ? VNCStage::InSession
+           : server->isAskedForPassword ? VNCStage::Password
+                                        : VNCStage::Silent;
+}
 
 void VNCEncode_ServerShutdown(VNCServer* server) { server->result = VNC_CLOSED; }
 
@@ -270,6 +294,7 @@ void VNCEncode_ServerSetLEDState(VNCServer* server, uint8_t leds) {
 
 void VNCEncode_ServerSetPointerMode(VNCServer* server, VNCPointerMode mode) {
     server->pointer.SetMode(mode);
+    VNCServerWake(server);
 }
 
 std::span<const VNCEncoding> VNCEncode_GetEncodings() { return kEncodings; }
@@ -292,6 +317,8 @@ const char* VNCEncode_ErrorText(uint32_t result) {
             return "The screens are too large for the protocol";
         case VNC_NO_MEMORY:
             return "Out of memory";
+        case VNC_REFUSED:
+            return "The client is not let in";
         default:
             return "Unknown error";
     }

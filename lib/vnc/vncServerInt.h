@@ -5,6 +5,7 @@
 //     vncUpdate.cc    when the client gets what of the picture
 //     vncPicture.h    the frame buffer as the client has it, and what it hasn't seen yet
 //     vncScroll.h     what the client can copy from its own picture
+//     vncRough.h      what it has only as JPEG
 //     vncEncoder.h    rectangles in the client's encoding
 //     vncInput.h      keys and pointer
 //     vncOutput.h     buffers on their way to the client
@@ -24,6 +25,7 @@
 #include "lib/vnc/vncInput.h"
 #include "lib/vnc/vncOutput.h"
 #include "lib/vnc/vncPicture.h"
+#include "lib/vnc/vncRough.h"
 #include "lib/vnc/vncScroll.h"
 
 // The client's last word on a change of its screens.
@@ -60,6 +62,7 @@ struct VNCServer {
     // ---- The client
     int minorVersion = 8;  // of the protocol: 3, 7 or 8
     uint8_t challenge[RFB_CHALLENGE_LENGTH] = {};
+    bool isAskedForPassword = false;
     bool isInSession = false;  // it knows the picture's size and may ask for it
     struct {
         bool copyRect = false;
@@ -69,6 +72,7 @@ struct VNCServer {
         bool desktopSize = false;
         bool extendedDesktopSize = false;
         bool ledState = false;
+        bool pointerMovement = false;
         bool extendedKeys = false;
         bool fence = false;
         bool continuousUpdates = false;
@@ -79,11 +83,13 @@ struct VNCServer {
     VNCEncoderSettings wanted;  // from the next update on
     VNCKeyboard keyboard;
     VNCPointer pointer;
+    VNCPointerMode toldPointerMode = VNCPointerMode::Absolute;  // to a client that can follow
 
     // ---- The picture
     VNCPicture picture;
     VNCEncoder encoder;
     VNCScroll scroll;         // what the client has, if it copies
+    VNCRough rough;           // what it has only roughly
     bool hasChanges = false;  // that the owner hasn't been asked for yet
     std::optional<VNCCursor> cursor;
     uint8_t leds = 0;
@@ -100,8 +106,13 @@ struct VNCServer {
     std::optional<miBox> requested;       // by the client, not answered yet
     std::optional<miBox> continuousArea;  // sent without being asked for
     bool isUpdating = false;
-    bool endsEarly = false;    // with fewer rectangles than it announced
-    std::deque<miBox> pieces;  // of the update that is being sent
+    bool endsEarly = false;  // with fewer rectangles than it announced
+    struct Piece {
+        miBox box;
+        VNCDetail least;
+    };
+    std::deque<Piece> pieces;  // of the update that is being sent
+    size_t exactPieces = 1;    // of what the client had roughly, in the last update with any
     int64_t updateStartUs = 0;
     size_t updateStartBytes = 0;
     int64_t nextUpdateUs = 0;

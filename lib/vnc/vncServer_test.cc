@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <utility>
 
 #include "lib/crypto/des.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/random.h"
 #include "lib/vnc/testing/rfbClient.h"
 #include "lib/vnc/testing/vncOwner.h"
+#include "lib/vnc/vncRough.h"
 
 namespace {
 
@@ -147,6 +150,89 @@ TEST(VNCServer, PhotographsAreJpegIfTheClientAllowsIt) {
     }
 }
 
+TEST(VNCServer, AStillPictureBecomesExact) {
+    VNCOwner owner;
+    owner.SetScreen(kWidth, kHeight, 0);
+    DrawDesktop(&owner);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.SetEncodings({RFB_TIGHT, RFB_JPEG_QUALITY_0});
+    const auto isIdle = [&] {
+        client.RequestUpdate(true);
+        owner.Settle();
+        return owner.toClient.empty() && !owner.isPolling;
+    };
+    client.RequestUpdate(false);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    EXPECT_GT(WorstPixel(client, owner), 0);
+    // A clock beside it doesn't keep it from that.
+    const int64_t start = owner.now;
+    for (uint32_t i = 0; i < 1000 && WorstPixel(client, owner) > 0; i++) {
+        owner.Fill({0, 100, 8, 108}, i);
+        client.RequestUpdate(true);
+        ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    }
+    EXPECT_EQ(WorstPixel(client, owner), 0);
+    EXPECT_LT(owner.now - start, 2'000'000);
+    EXPECT_TRUE(isIdle());
+
+    // What the client has got exactly isn't sent again.
+    owner.Fill({0, 0, kWidth, kHeight}, kBlue);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    EXPECT_EQ(WorstPixel(client, owner), 0);
+    EXPECT_TRUE(isIdle());
+}
+
+// Rough and copied tiles against a plain model of each tile.
+TEST(VNCRough, KnowsWhatIsDue) {
+    constexpr int32_t kSize = 24 * VNC_TILE_SIZE;
+    RandomPCG32 random;
+    Random_PCG32Seed(&random, 3, 1);
+    const auto pick = [&](int32_t end) {
+        return static_cast<int32_t>(Random_PCG32Next(&random) % static_cast<uint32_t>(end));
+    };
+    VNCRough rough;
+    rough.Reset(kSize - 3, kSize - 3);
+    std::array<std::array<bool, 24>, 24> isRough = {};
+    for (int step = 0; step < 200; step++) {
+        const int32_t x = pick(24);
+        const int32_t y = pick(24);
+        const miBox tiles = {x, y, x + 1 + pick(24 - x), y + 1 + pick(24 - y)};
+        const bool isExact = pick(3) == 0;
+        rough.Sent({tiles.x1 * VNC_TILE_SIZE, tiles.y1 * VNC_TILE_SIZE, tiles.x2 * VNC_TILE_SIZE,
+                    tiles.y2 * VNC_TILE_SIZE},
+                   isExact);
+        for (int32_t row = tiles.y1; row < tiles.y2; row++) {
+            std::fill_n(isRough[static_cast<size_t>(row)].begin() + tiles.x1, tiles.x2 - tiles.x1,
+                        !isExact);
+        }
+    }
+    // A copy takes its source's state with it.
+    rough.Copied({0, 0, 80, 80}, {80, 80});
+    for (size_t row = 0; row < 10; row++) {
+        std::copy_n(isRough[row + 10].begin() + 10, 10, isRough[row].begin());
+    }
+    for (const int64_t nowUs : {1'000'000, 2'000'000}) {
+        EXPECT_TRUE(rough.TakeDue({128, 64}, 1).empty());
+        rough.Pass(nowUs);
+    }
+    while (rough.IsDue()) {
+        for (const miBox& box : rough.TakeDue({128, 64}, 3)) {
+            EXPECT_TRUE(Rect_Width(box) <= 128 && Rect_Height(box) <= 64);
+            for (int32_t y = box.y1 / VNC_TILE_SIZE; y < box.y2 / VNC_TILE_SIZE; y++) {
+                for (int32_t x = box.x1 / VNC_TILE_SIZE; x < box.x2 / VNC_TILE_SIZE; x++) {
+                    bool& tile = isRough[static_cast<size_t>(y)][static_cast<size_t>(x)];
+                    EXPECT_TRUE(std::exchange(tile, false)) << x << ", " << y;
+                }
+            }
+        }
+    }
+    EXPECT_EQ(isRough, (decltype(isRough){}));
+    rough.Pass(3'000'000);
+    EXPECT_FALSE(rough.IsAny());
+}
+
 TEST(VNCServer, LetsNobodyInWithoutThePassword) {
     const struct {
         const char* password;
@@ -169,6 +255,14 @@ TEST(VNCServer, LetsNobodyInWithoutThePassword) {
         EXPECT_EQ(client.Open(c.password, c.version), c.error == nullptr);
         EXPECT_EQ(client.error(), c.error == nullptr ? "" : c.error);
         EXPECT_EQ(client.name, c.error == nullptr ? "Größe" : "");
+    }
+    for (const int version : {8, 7, 3}) {
+        VNCOwner owner({.refusal = "Not you"});
+        ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+        RfbClient client(owner.Transport());
+        EXPECT_FALSE(client.Open("", version));
+        EXPECT_EQ(client.error(), "refused: Not you") << version;
+        EXPECT_EQ(owner.result, VNC_REFUSED);
     }
     // A client that takes the other way all the same.
     VNCOwner owner({.key = Des_SetKey("secret", DesMode::Encrypt)});
@@ -206,6 +300,8 @@ TEST(VNCServer, SurvivesWhateverAClientSends) {
                                              RFB_EXTENDED_DESKTOP_SIZE,
                                              RFB_LAST_RECT,
                                              RFB_LED_STATE,
+                                             RFB_COPY_RECT,
+                                             RFB_POINTER_MOVEMENT,
                                              RFB_CONTINUOUS_UPDATES};
     RandomPCG32 random;
     Random_PCG32Seed(&random, 2026, 1);
@@ -214,6 +310,10 @@ TEST(VNCServer, SurvivesWhateverAClientSends) {
     for (int round = 0; round < 1000; round++) {
         VNCOwner owner;
         owner.SetScreen(100, 60, kBlue);
+        for (uint32_t& pixel : owner.pixels) {  // which makes a JPEG picture
+            pixel = Random_PCG32Next(&random) & 0xFFFFFF;
+        }
+        VNCEncode_ServerSetPointerMode(owner.server.get(), static_cast<VNCPointerMode>(pick(2)));
         ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
         std::string hello = round % 8 == 0 ? "" : "RFB 003.008\n\x01\x01";
         owner.fromClient.assign(hello.begin(), hello.end());
@@ -330,6 +430,42 @@ TEST(VNCServer, ClientsCopyWhatHasScrolled) {
             ASSERT_TRUE(client.ReadMessage()) << client.error();
         }
         EXPECT_EQ(WorstPixel(client, owner), 0);
+    }
+}
+
+// Copies of what the client has only roughly are rough, too.
+TEST(VNCServer, WhatHasScrolledBecomesExact) {
+    VNCOwner owner;
+    owner.SetScreen(720, 400, 0);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.SetEncodings({RFB_TIGHT, RFB_JPEG_QUALITY_0, RFB_COPY_RECT, RFB_CURSOR});
+    RandomPCG32 random;
+    Random_PCG32Seed(&random, 9, 1);
+    const auto pick = [&](int32_t end) {
+        return static_cast<int32_t>(Random_PCG32Next(&random) % static_cast<uint32_t>(end));
+    };
+    for (int round = 0; round < 20; round++) {
+        SCOPED_TRACE(round);
+        for (int i = 0; i < 4; i++) {
+            const int32_t x = pick(600);
+            const int32_t y = pick(300);
+            const miBox box = {x, y, x + 1 + pick(720 - x), y + 1 + pick(400 - y)};
+            for (int32_t at = box.y1 * 720; at < box.y2 * 720; at++) {
+                if (at % 720 >= box.x1 && at % 720 < box.x2) {
+                    owner.pixels[static_cast<size_t>(at)] = Random_PCG32Next(&random) & 0xFFFFFF;
+                }
+            }
+            owner.Changed(box);
+            client.RequestUpdate(true);
+            ASSERT_TRUE(client.ReadUpdate()) << client.error();
+            Scroll(&owner, {0, 0, 720, 400}, pick(60) - 30, &random);
+            client.RequestUpdate(true);
+            ASSERT_TRUE(client.ReadUpdate()) << client.error();
+        }
+        ASSERT_TRUE(client.WaitFor([&] { return WorstPixel(client, owner) == 0; }))
+            << client.error();
     }
 }
 
@@ -520,6 +656,25 @@ TEST(VNCServer, CursorStaysWhereItIsOnTheDesktop) {
     client.RequestUpdate(false);
     ASSERT_TRUE(client.ReadUpdate()) << client.error();
     EXPECT_EQ(client.At(40, 20), 0xFFFFFFU);
+}
+
+TEST(VNCServer, TellsWhetherTheGuestTakesPositions) {
+    VNCOwner owner;
+    owner.SetScreen(640, 480, kBlue);
+    VNCEncode_ServerSetPointerMode(owner.server.get(), VNCPointerMode::Relative);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.RequestUpdate(false);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    EXPECT_EQ(client.isPointerAbsolute, -1);
+    client.SetEncodings({RFB_RAW, RFB_POINTER_MOVEMENT});
+    for (const auto mode : {VNCPointerMode::Relative, VNCPointerMode::Absolute}) {
+        VNCEncode_ServerSetPointerMode(owner.server.get(), mode);
+        client.RequestUpdate(true);
+        ASSERT_TRUE(client.ReadUpdate()) << client.error();
+        EXPECT_EQ(client.isPointerAbsolute, mode == VNCPointerMode::Absolute);
+    }
 }
 
 TEST(VNCServer, UpdatesComeUnaskedWhenTheClientWantsIt) {

@@ -83,31 +83,35 @@ bool VNCTight::PutPalette(size_t width, VNCOutput* output) {
     return PutData(stream, output);
 }
 
-bool VNCTight::PutRect(const VNCPicture& picture, const miBox& box, VNCOutput* output) {
+std::optional<VNCDetail> VNCTight::PutRect(const VNCPicture& picture, const miBox& box,
+                                           VNCDetail least, VNCOutput* output) {
+    const auto exactIf = [](bool isDone) {
+        return isDone ? std::optional(VNCDetail::Exact) : std::nullopt;
+    };
     const auto width = static_cast<size_t>(Rect_Width(box));
     pixels_.resize(width * static_cast<size_t>(Rect_Height(box)));
     picture.Fetch(box, pixels_.data());
     if (FindPalette()) {
         if (palette_.size() > 1) {
-            return PutPalette(width, output);
+            return exactIf(PutPalette(width, output));
         }
         output->U8(RFB_TIGHT_FILL);
         converter_.Convert(palette_.colours());
         VNCPutPixels(&output->building, palette_.colours(), converter_.bytes());
-        return true;
+        return VNCDetail::Exact;
     }
-    if (jpegQuality_ > 0 && pixels_.size() >= kMinJpegPixels) {
+    if (least == VNCDetail::Rough && jpegQuality_ > 0 && pixels_.size() >= kMinJpegPixels) {
         const std::span<const uint8_t> jpeg = jpeg_.Compress(pixels_, width, jpegQuality_);
         if (!jpeg.empty()) {
             output->U8(RFB_TIGHT_JPEG);
             PutCompactLength(jpeg.size(), output);
             output->Bytes(jpeg);
-            return true;
+            return VNCDetail::Rough;
         }
     }
     converter_.Convert(pixels_);
     data_.clear();
     VNCPutPixels(&data_, pixels_, converter_.bytes());
     output->U8(Plain << RFB_TIGHT_STREAM_SHIFT);
-    return PutData(Plain, output);
+    return exactIf(PutData(Plain, output));
 }

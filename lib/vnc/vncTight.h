@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,12 +15,20 @@
 #include "lib/vnc/vncPicture.h"
 #include "lib/vnc/vncPixel.h"
 
+// How a client gets a part of the picture.
+enum class VNCDetail : uint8_t {
+    Rough,  // as JPEG
+    Exact,  // as far as its pixel format goes
+};
+
 class VNCTight {
   public:
     VNCTight();
     void Configure(const VNCPixelFormat& format, int zlibLevel, int jpegQuality);
-    // What follows the rectangle's header. The box is at most RFB_TIGHT_MAX_WIDTH wide.
-    [[nodiscard]] bool PutRect(const VNCPicture& picture, const miBox& box, VNCOutput* output);
+    // What follows the rectangle's header. The box is at most RFB_TIGHT_MAX_WIDTH wide. The
+    // arguments and the result are those of VNCEncoder::PutRect.
+    [[nodiscard]] std::optional<VNCDetail> PutRect(const VNCPicture& picture, const miBox& box,
+                                                   VNCDetail least, VNCOutput* output);
 
   private:
     // Each kind of data has a stream of its own, so that it compresses well.

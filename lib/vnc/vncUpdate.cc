@@ -40,17 +40,32 @@ miBox WantedArea(const VNCServer* server) {
     return area;
 }
 
+bool HasNewPointerMode(const VNCServer* server) {
+    return server->client.pointerMovement && server->toldPointerMode != server->pointer.mode();
+}
+
 bool HasNews(const VNCServer* server) {
     const auto& news = server->news;
     const auto& client = server->client;
     return (news.cursor && client.drawsCursor()) || (news.leds && client.ledState) ||
-           news.extendedKeys || (news.size && client.canResize());
+           news.extendedKeys || (news.size && client.canResize()) || HasNewPointerMode(server);
+}
+
+// The client would take an update.
+bool AwaitsUpdate(const VNCServer* server) {
+    return server->isInSession && server->picture.HasPixels() &&
+           (server->requested || server->continuousArea);
+}
+
+// A client that looks at a part of the picture gets no other.
+bool WantsAll(const VNCServer* server) {
+    return Rect_ContainsRect(WantedArea(server), server->picture.ClientBox());
 }
 
 bool WantsUpdate(const VNCServer* server) {
-    return server->isInSession && server->picture.HasPixels() &&
-           (server->requested || server->continuousArea) &&
-           (HasNews(server) || server->hasChanges || server->picture.IsDirty(WantedArea(server)));
+    return AwaitsUpdate(server) &&
+           (HasNews(server) || server->hasChanges || server->picture.IsDirty(WantedArea(server)) ||
+            (server->rough.IsDue() && WantsAll(server)));
 }
 
 void PutCursor(VNCServer* server) {
@@ -127,7 +142,7 @@ void PlanPieces(VNCServer* server, const std::vector<miBox>& boxes) {
                 const miBox piece = {x, y, std::min(x + size.x, box.x2),
                                      std::min(y + size.y, box.y2)};
                 if (server->pieces.size() < kMaxPieces) {
-                    server->pieces.push_back(piece);
+                    server->pieces.push_back({piece, VNCDetail::Rough});
                 } else {
                     server->picture.MarkDirty(piece);
                 }
@@ -136,19 +151,42 @@ void PlanPieces(VNCServer* server, const std::vector<miBox>& boxes) {
     }
 }
 
+// Adds some of what the client has only roughly: no more than it takes in a tenth of a second,
+// since what changes next has to wait for it.
+void PlanExactPieces(VNCServer* server, int64_t now) {
+    constexpr int64_t kMostUs = 100'000;
+    constexpr size_t kMost = 8;
+    const bool isFast = now - server->updateStartUs < kMostUs;
+    size_t& count = server->exactPieces;
+    count = isFast ? std::min(count * 2, kMost) : std::max<size_t>(count / 2, 1);
+    for (const miBox& box :
+         server->rough.TakeDue(server->encoder.PieceSize(), server->pieces.empty() ? count : 1)) {
+        miBox piece;
+        if (Rect_Intersect(&piece, box, server->picture.ClientBox())) {
+            server->pieces.push_back({piece, VNCDetail::Exact});
+        }
+    }
+}
+
 // Takes what the client hasn't seen: some of it as copies, the rest as pieces to encode.
-std::vector<VNCCopy> PlanPicture(VNCServer* server) {
+std::vector<VNCCopy> PlanPicture(VNCServer* server, int64_t now) {
     VNCPicture& picture = server->picture;
     const miBox area = WantedArea(server);
     std::vector<VNCCopy> copies;
     // A cursor in the picture would be copied with it.
     const bool mayCopy = server->client.copyRect && server->client.drawsCursor();
-    const bool isAll = Rect_ContainsRect(area, picture.ClientBox());
+    const bool isAll = WantsAll(server);
     if (mayCopy && isAll) {
         copies = server->scroll.Find(&picture);
+        for (const VNCCopy& copy : copies) {
+            server->rough.Copied(copy.to, copy.from);
+        }
     }
     const std::vector<miBox> boxes = picture.TakeDirty(area);
     PlanPieces(server, boxes);
+    if (isAll && server->rough.IsDue()) {
+        PlanExactPieces(server, now);
+    }
     if (!mayCopy) {
         server->scroll.Reset();
     } else if (!isAll) {
@@ -175,23 +213,25 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
     const bool tellsCursor = news.cursor && client.drawsCursor();
     const bool tellsLeds = news.leds && client.ledState;
     const bool tellsKeys = news.extendedKeys;
+    const bool tellsPointer = HasNewPointerMode(server);
     const bool tellsSize = news.size && client.canResize();
     const bool isNewSize = tellsSize && (picture.ClientBox().x2 != picture.desktopWidth() ||
                                          picture.ClientBox().y2 != picture.desktopHeight());
     if (isNewSize) {
         picture.SetClientSize(picture.desktopWidth(), picture.desktopHeight());
+        server->rough.Reset(picture.desktopWidth(), picture.desktopHeight());
     }
     if (isNewSize || isNewFormat) {
         server->scroll.Reset();
     }
     std::vector<VNCCopy> copies;
     if (!isNewSize) {  // else the client sees the new size first, and asks again
-        copies = PlanPicture(server);
+        copies = PlanPicture(server, now);
     }
     // A client with the old message for sizes needs none when the size is the same.
     const bool putsSize = isNewSize || (tellsSize && client.extendedDesktopSize);
     const size_t count = copies.size() + server->pieces.size() + size_t{tellsCursor} + tellsLeds +
-                         tellsKeys + putsSize;
+                         tellsKeys + tellsPointer + putsSize;
     if (tellsSize && !putsSize) {
         news.size.reset();
     }
@@ -223,6 +263,13 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
     if (tellsKeys) {
         news.extendedKeys = false;
         VNCPutRectHeader(&out, {}, RFB_EXTENDED_KEYS);
+    }
+    if (tellsPointer) {
+        server->toldPointerMode = server->pointer.mode();
+        const bool isAbsolute = server->toldPointerMode == VNCPointerMode::Absolute;
+        VNCPutRectHeader(&out, Rect_Offset(picture.ClientBox(), {isAbsolute, 0}),
+                         RFB_POINTER_MOVEMENT);
+        server->pointer.ExpectMovement();
     }
     if (putsSize) {
         PutSize(server, *news.size);
@@ -270,6 +317,10 @@ void EndUpdate(VNCServer* server, int64_t now) {
 
 void VNCServerWake(VNCServer* server) {
     bool needsPoll = false;
+    if (AwaitsUpdate(server) && server->rough.IsAny() && WantsAll(server)) {
+        server->rough.Pass(server->callbacks->nowUs(server->me));
+        needsPoll = !server->rough.IsDue();  // there will be more to send in a moment
+    }
     const bool mayGoOn = server->result == VNC_SUCCESS &&
                          (server->isUpdating || (WantsUpdate(server) && IsConfirmed(server)));
     if (mayGoOn && CanEncode(server)) {
@@ -318,12 +369,15 @@ VNCResult VNCEncode_ServerUpdate(VNCServer* server) {
             EndUpdate(server, now);
             break;
         }
-        const miBox piece = server->pieces.front();
+        const VNCServer::Piece piece = server->pieces.front();
         server->pieces.pop_front();
-        if (!server->encoder.PutRect(server->picture, piece, &server->output)) {
+        const std::optional<VNCDetail> detail =
+            server->encoder.PutRect(server->picture, piece.box, piece.least, &server->output);
+        if (!detail) {
             server->result = VNC_NO_MEMORY;
             return VNC_NO_MEMORY;
         }
+        server->rough.Sent(piece.box, *detail == VNCDetail::Exact);
         if (server->output.building.size() >= kFlushSize) {
             server->output.Flush(server->callbacks->send, server->me);
             if (!CanEncode(server)) {

@@ -5,6 +5,9 @@
 //     for (int percent = 0; percent < 100;) {
 //         if (const std::string error = Wiper_Next(wipe.get(), &percent); !error.empty()) { ... }
 //     }
+//
+// For a program of the guest's tools that prepares a disk for shrinking. This program doesn't link
+// it.
 #pragma once
 
 #include <cstdint>

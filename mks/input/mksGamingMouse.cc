@@ -104,7 +104,7 @@ Mode GetMode() {
 
 void Evaluate();
 
-void OnHiddenTimer(void*) {
+void EvaluateLater(void*) {
     const ExclLockScope lock(mksLocks.mksInputLock);
     Evaluate();
 }
@@ -114,7 +114,7 @@ void EnterPhase(Phase phase, int64_t now) {
     gaming.phase = phase;
     if (phase == Phase::JustHidden) {
         gaming.hiddenSinceUs = now;
-        MKSThread_RunLater(OnHiddenTimer, nullptr, kHiddenLimitUs + 1);
+        MKSThread_RunLater(EvaluateLater, nullptr, kHiddenLimitUs + 1);
     }
 }
 
@@ -226,6 +226,8 @@ void MKSGamingMouse_CursorChanged() {
     }
     Evaluate();
 }
+
+void MKSGamingMouse_DevicesChanged() { MKSThread_RunLater(EvaluateLater, nullptr); }
 
 bool MKSGamingMouse_IsAbsolute() { return isAbsolute; }
 bool MKSGamingMouse_IsConstrained() { return isConstrained; }

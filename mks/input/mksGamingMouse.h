@@ -13,6 +13,8 @@ uint32_t MKSGamingMouse_GetGuestState();
 void MKSGamingMouse_Reset();  // of the adapter
 // The guest shows its pointer, hides it or moves it. With the MKS lock and "mksInputLock" held.
 void MKSGamingMouse_CursorChanged();
+// The guest has begun or ceased to use a pointing device. Any thread, with any locks of devices.
+void MKSGamingMouse_DevicesChanged();
 
 // Any thread.
 bool MKSGamingMouse_IsAbsolute();

@@ -47,12 +47,6 @@ void MKSInputState_AddEntry(MKSInputEvent* event, const MKSInputEntry& entry) {
     event->entries[event->entryCount++] = entry;
 }
 
-void MKSInputState_RemoveEntry(MKSInputEvent* event, int index) {
-    std::copy(event->entries + index + 1, event->entries + event->entryCount,
-              event->entries + index);
-    event->entryCount--;
-}
-
 void MKSInputState_Merge(MKSInputEvent* event, const MKSInputEvent& source) {
     for (const MKSInputEntry& entry : source.Entries()) {
         MKSInputState_AddEntry(event, entry);

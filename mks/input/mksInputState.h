@@ -125,7 +125,6 @@ static_assert(std::is_trivially_copyable_v<MKSInputEvent>);
 void MKSInputState_Reset(MKSInputEvent* event);
 // With all places taken the entry is dropped, with a warning.
 void MKSInputState_AddEntry(MKSInputEvent* event, const MKSInputEntry& entry);
-void MKSInputState_RemoveEntry(MKSInputEvent* event, int index);
 template <typename Predicate>
 void MKSInputState_RemoveIf(MKSInputEvent* event, Predicate remove) {
     uint8_t kept = 0;

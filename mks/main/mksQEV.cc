@@ -21,6 +21,8 @@
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/device/device.h"
+#include "zorad/modules/MKS.h"
 
 namespace {
 
@@ -215,8 +217,6 @@ bool PowerOn() {
 POWERON_ROW(124, "MKSQEV", PowerOn, nullptr);
 
 }  // namespace
-
-Device* MKSQEV_GetDevice() { return mksDevice; }
 
 void MKSQEV_SetGuestCaps(const MKSGuestCaps& caps) {
     Device* const device = mksDevice;

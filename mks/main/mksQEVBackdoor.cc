@@ -24,7 +24,9 @@
 #include "mks/main/mksQEVInt.h"
 #include "qev/calls/backdoor.h"
 #include "qev/calls/tools.h"
+#include "qev/main/device/device.h"
 #include "vmcore/cpu/vcpuRegisters.h"
+#include "zorad/modules/MKS.h"
 
 namespace {
 

@@ -20,7 +20,9 @@
 #include "qev/calls/graphics.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/device/device.h"
 #include "qev/zorad/zoradRequest.h"
+#include "zorad/modules/MKS.h"
 
 namespace {
 

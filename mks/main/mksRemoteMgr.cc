@@ -1,6 +1,9 @@
 #include "mks/main/mksRemoteMgr.h"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
+#include <map>
 #include <tuple>
 #include <utility>
 
@@ -11,6 +14,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/host/tcpPeer.h"
 #include "lib/productState/productState.h"
 #include "mks/backends/vnc/vncBackend.h"
 #include "mks/main/mks.h"
@@ -20,6 +24,7 @@
 #include "mks/main/mksLocks.h"
 #include "mks/main/mksModules.h"
 #include "mks/main/mksMsg.h"
+#include "mks/main/mksPasswordGuard.h"
 #include "mks/main/mksSocketListener.h"
 #include "mks/main/mksThread.h"
 #include "mks/main/mksVmdb.h"
@@ -33,6 +38,7 @@ constexpr int kStartAttempts = 60;  // one a second
 struct Console {
     uint64_t id;
     MKSConsoleInfo info;
+    std::string source;  // who answers for it, see SourceOf
     VNCBackend* backend = nullptr;
     bool isLive = true;
     bool isListed = false;  // since its last change
@@ -47,6 +53,7 @@ struct RemoteMgr {
     bool isServerActive = false;
     MKSVNCSettings settings;            // the server's, while it is active
     std::optional<DesKeySchedule> key;  // for new consoles
+    MKSPasswordGuard guard;
     std::shared_ptr<const VNCKeymap> keymap;
     std::string displayName;
     bool isAbsoluteAvailable = true;
@@ -364,24 +371,55 @@ AsyncSocketPollParams MKSRemoteMgr_GetPollParams() {
 
 namespace {
 
-// Whoever hasn't got past the handshake makes room, the oldest first: else clients without the
-// password could keep everybody out. False when all are in use.
+// Whom a client's wrong passwords, and the places that it takes, are put down to: its address. Of
+// IPv6 a network counts as one, since each of its hosts may have any of its addresses. Likewise the
+// other users of this host, who have all of the loopback interface, and who mustn't keep the
+// machine's own user out.
+std::string SourceOf(const std::string& address, bool isStranger) {
+    if (isStranger) {
+        return "another user of this host";
+    }
+    constexpr size_t kNetworkLength = 8;
+    in6_addr v6;
+    if (inet_pton(AF_INET6, address.c_str(), &v6) == 1 && !IN6_IS_ADDR_V4MAPPED(&v6) &&
+        !IN6_IS_ADDR_LOOPBACK(&v6)) {
+        std::fill(v6.s6_addr + kNetworkLength, std::end(v6.s6_addr), 0);
+        char network[INET6_ADDRSTRLEN];
+        return std::string(inet_ntop(AF_INET6, &v6, network, sizeof network)) + "/64";
+    }
+    return address;
+}
+
+// Whoever hasn't got past the handshake makes room: else clients without the password could keep
+// everybody out. It is one from where most of them are, there rather a silent one than one that
+// somebody may be typing the password for, and of these the oldest. False when all are in use.
 bool MakeRoom(uint32_t limit) {
     const auto& consoles = remoteMgr.consoles;
     if (std::ranges::count(consoles, true, &Console::isLive) < limit) {
         return true;
     }
-    const auto found = std::ranges::find_if(consoles, [](const Console& console) {
-        return console.isLive && console.backend != nullptr &&
-               !VNCBackend_IsInSession(console.backend);
-    });
-    if (found == consoles.end()) {
+    std::map<std::string_view, std::vector<const Console*>> waiting;
+    for (const Console& console : consoles) {
+        if (console.isLive && console.backend != nullptr &&
+            VNCBackend_GetStage(console.backend) != VNCStage::InSession) {
+            waiting[console.source].push_back(&console);
+        }
+    }
+    if (waiting.empty()) {
         return false;
     }
-    Log("MKSRemoteMgr: Connection %s makes room for a new one\n", found->info.label.c_str());
-    VNCBackend_Destroy(found->backend);
+    const auto& most = std::ranges::max_element(waiting, {}, [](const auto& it) {
+                           return it.second.size();
+                       })->second;
+    const Console* const leaver = *std::ranges::min_element(
+        most, {}, [](const Console* console) { return VNCBackend_GetStage(console->backend); });
+    Log("MKSRemoteMgr: Connection %s makes room for a new one\n", leaver->info.label.c_str());
+    VNCBackend_Destroy(leaver->backend);
     return true;
 }
+
+constexpr char kNotForOthers[] =
+    "This machine's screen is for the user who runs it: it has no password for others.";
 
 }  // namespace
 
@@ -397,6 +435,10 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
         return;
     }
     Log("MKSRemoteMgr: AddRemoteConsole (numConsoles=%zu)\n", remoteMgr.consoles.size());
+    // The daemon has looked at its clients itself.
+    const bool isStranger = console.source == MKSConsoleSource::Port &&
+                            TcpPeer_Find(AsyncSocket_GetFd(asock)) == TcpPeer::Stranger;
+    const std::string source = SourceOf(console.address, isStranger);
     const uint64_t id = remoteMgr.nextId++;
     {
         const ExclLockScope lock(consoleLock);
@@ -406,13 +448,18 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
                       .address = console.address,
                       .label = std::to_string(id),
                       .connectTimeUs = static_cast<int64_t>(Hostinfo_UptimeUS()),
-                      .source = console.source}});
+                      .source = console.source},
+             .source = source});
         remoteMgr.added++;
     }
     const int socketId = AsyncSocket_GetID(asock);
     const int fd = AsyncSocket_GetFd(asock);
     VNCBackend* const backend = VNCBackendConstruct(
-        asock, {.consoleId = id, .isLocal = console.isLocal, .key = remoteMgr.key});
+        asock, {.consoleId = id,
+                .isLocal = console.isLocal,
+                .key = remoteMgr.key,
+                .refusal = isStranger && !remoteMgr.key ? kNotForOthers : "",
+                .greetingDelayUs = remoteMgr.guard.DelayUs(source, MKS_NowUs())});
     if (backend == nullptr) {
         Warning("SOCKET %d (%d) failed to create VNCBackend!\n", socketId, fd);
         const ExclLockScope lock(consoleLock);
@@ -451,6 +498,19 @@ void MKSRemoteMgr_ConsoleClosed(uint64_t consoleId) {
         ScheduleCleanup();
     }
     MKSRole_PublishConnections();
+}
+
+void MKSRemoteMgr_PasswordTried(uint64_t consoleId, bool isRight) {
+    const Console* const console = FindLive(consoleId);
+    if (console == nullptr) {
+        return;
+    }
+    if (isRight) {
+        remoteMgr.guard.NoteRight(console->source);
+    } else if (remoteMgr.guard.NoteWrong(console->source, MKS_NowUs())) {
+        Warning("MKSRemoteMgr: Wrong VNC password from %s. Further ones have to wait.\n",
+                console->source.c_str());
+    }
 }
 
 bool MKSRemoteMgr_CloseConnection(uint64_t consoleId) {

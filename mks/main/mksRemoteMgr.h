@@ -29,13 +29,13 @@ struct AsyncSocketPollParams;
 struct MKSVNCSettings {
     bool enabled = false;
     int32_t port = 5900;
-    std::string ip;  // with neither an address nor a key only this host gets in
+    std::string ip;  // with neither an address nor a key it listens on the loopback interface
     int32_t webSocketPort = 0;
     std::string webSocketIp;
     bool useSSL = false;
     int32_t quarnSocketPort = 0;
     std::string quarnSocketIp;
-    std::optional<DesKeySchedule> key;  // of the password; without one everybody gets in
+    std::optional<DesKeySchedule> key;  // of the password; without one see MKSRemoteMgr_AddConsole
     bool isKeyBad = false;  // a key is set that is none: then the server doesn't listen at all
     std::string keymapPath;
 
@@ -73,6 +73,9 @@ struct MKSConsoleListing {
 
 // Takes the socket of a client that has come in. Closes it when there is no room for another one:
 // all places are taken by clients that have got past the handshake.
+//
+// Without a password a client on this host gets in when it is run by the machine's own user or by
+// root. Another user's is told why it doesn't.
 struct MKSNewConsole {
     std::string userName;
     std::string address;
@@ -95,8 +98,10 @@ std::vector<uint64_t> MKSRemoteMgr_ListConnectionIds();
 // listed once. Any thread; the MKS lock isn't needed.
 MKSConsoleListing MKSRemoteMgr_ListConsoles();
 
-// By the back-ends: the client has left; it has pressed a key or moved its mouse (any thread).
+// By the back-ends: the client has left; it has answered with a password; it has pressed a key or
+// moved its mouse (any thread).
 void MKSRemoteMgr_ConsoleClosed(uint64_t consoleId);
+void MKSRemoteMgr_PasswordTried(uint64_t consoleId, bool isRight);
 void MKSRemoteMgr_NoteInput(uint64_t consoleId);
 
 std::string MKSRemoteMgr_GetDisplayName();

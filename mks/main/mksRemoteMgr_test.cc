@@ -12,6 +12,7 @@
 #include "lib/keyboard/hidKeymap.h"
 #include "lib/log/capturedLog.h"
 #include "lib/misc/encoding/base64.h"
+#include "lib/misc/host/tcpPeer.h"
 #include "lib/misc/testing/testPort.h"
 #include "lib/ssl/testing/sslTest.h"
 #include "lib/vnc/testing/rfbClient.h"
@@ -21,6 +22,7 @@
 #include "mks/main/mksFrame.h"
 #include "mks/main/mksLocks.h"
 #include "mks/main/mksModules.h"
+#include "mks/main/mksPasswordGuard.h"
 #include "mks/main/mksThread.h"
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/role/local/mksRoleLocal.h"
@@ -53,6 +55,8 @@ void DefineScreen(uint32_t width, uint32_t height, uint32_t colour) {
     pixels.assign(size_t{width} * height, colour | 0xFF000000);
     VNCSWB_ScreenChanged(screen.id, SWB_SCREEN_DEFINED | SWB_SCREEN_RESIZED);
 }
+
+TcpPeer peer;  // who connects
 
 // The host's daemon, which hands `handedOver` over.
 int daemonPipe[2] = {-1, -1};
@@ -88,6 +92,7 @@ void MKSInputSource_SendPointer(MKSInputSource*, const MKSMouseReport& report, u
     pointed = report;
 }
 void MKSRole_PublishConnections() {}
+TcpPeer TcpPeer_Find(int) { return peer; }
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return daemonPipe[0]; }
@@ -149,6 +154,7 @@ class RemoteDisplay : public AsyncSocketTest {
         MKSLocks_Init();
         ASSERT_EQ(pipe(daemonPipe), 0);
         theCurrentVM = new VM;
+        peer = TcpPeer::Own;
         mks.config = MKS_ReadConfig();
         mksRenderOps.active.MapImage = [](const MKSRenderImageId& image, uint32_t,
                                           MKSRenderImageMap* map) {
@@ -295,20 +301,79 @@ TEST_F(RemoteDisplay, KeepsAListOfItsClients) {
 
 TEST_F(RemoteDisplay, StrangersKeepNobodyOut) {
     ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
-    ConfigDB_SetInt32(2, "RemoteDisplay.maxConnections");
+    ConfigDB_SetInt32(3, "RemoteDisplay.maxConnections");
     PowerOn();
     const auto first = Connect();
     ASSERT_TRUE(first->Open("secret")) << first->error();
+    // Somebody types the password while others say nothing.
+    PumpedSocket typing(dup(RfbSocket::Connect("127.0.0.1", port_.Number())->fd()));
+    char challenge[12 + 2 + 16];
+    ASSERT_TRUE(typing.Write("RFB 003.008\n\x02", 13) && typing.Read(challenge, sizeof challenge));
     std::vector<std::unique_ptr<RfbClient>> strangers;
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 5; i++) {
         strangers.push_back(Connect());
         Settle();
     }
+    EXPECT_TRUE(recv(typing.fd(), challenge, 1, MSG_DONTWAIT) == -1 && errno == EAGAIN);
     const auto second = Connect();
     ASSERT_TRUE(second->Open("secret")) << second->error();
+    // Other users of this host can't take the last place from its own user, either.
+    peer = TcpPeer::Stranger;
+    for (int i = 0; i < 2; i++) {
+        strangers.push_back(Connect());
+        Settle();
+    }
+    peer = TcpPeer::Own;
+    const auto third = Connect();
+    ASSERT_TRUE(third->Open("secret")) << third->error();
     EXPECT_FALSE(Connect()->Open("secret"));
     first->RequestUpdate(false);
     EXPECT_TRUE(first->ReadUpdate()) << first->error();
+}
+
+TEST_F(RemoteDisplay, IsForItsUserAloneWithoutAPassword) {
+    PowerOn();
+    EXPECT_TRUE(Connect()->Open());
+    peer = TcpPeer::Stranger;
+    const auto stranger = Connect();
+    EXPECT_FALSE(stranger->Open());
+    EXPECT_THAT(stranger->error(), HasSubstr("for the user who runs it"));
+
+    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
+    Reload();
+    for (int i = 0; i < 2; i++) {
+        EXPECT_FALSE(Connect()->Open("Secret"));
+    }
+    EXPECT_TRUE(Connect()->Open("secret"));
+    const std::string_view log = capturedLog;
+    constexpr char kText[] = "Wrong VNC password from another user of this host";
+    EXPECT_NE(log.find(kText), log.npos);
+    EXPECT_EQ(log.find(kText), log.rfind(kText));
+}
+
+// Seconds since the last step, what happened, and how long the next connection then waits.
+TEST(MKSPasswordGuard, AnswersLaterAndLater) {
+    enum Event { Wrong, Right, Nothing };
+    constexpr struct {
+        int afterS;
+        Event event;
+        int delayMs;
+    } steps[] = {{1, Wrong, 250},   {1, Wrong, 500},       {1, Wrong, 1000},  {1, Right, 0},
+                 {1, Wrong, 250},   {1, Wrong, 500},       {1, Wrong, 1000},  {1, Wrong, 2000},
+                 {1, Wrong, 4000},  {1, Wrong, 8000},      {1, Wrong, 16000}, {1, Wrong, 30000},
+                 {1, Wrong, 30000}, {600, Nothing, 30000}, {1, Nothing, 0},   {0, Wrong, 250}};
+    MKSPasswordGuard guard;
+    int64_t nowUs = 0;
+    for (const auto& step : steps) {
+        nowUs += step.afterS * 1'000'000LL;
+        if (step.event == Wrong) {
+            guard.NoteWrong("somebody", nowUs);
+        } else if (step.event == Right) {
+            guard.NoteRight("somebody");
+        }
+        EXPECT_EQ(guard.DelayUs("somebody", nowUs), step.delayMs * 1000LL) << nowUs;
+        EXPECT_EQ(guard.DelayUs("another", nowUs), 0);
+    }
 }
 
 TEST_F(RemoteDisplay, FollowsItsSettings) {

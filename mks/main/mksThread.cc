@@ -29,6 +29,7 @@
 #include "mks/x11/mksX.h"
 #include "qev/calls/screen.h"
 #include "qev/main/vm.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 
@@ -109,8 +110,11 @@ void MKSThreadMain(void*) {
     MXUser_UpSemaphore(thread->mainSignal.get());
 
     MXUser_DownSemaphore(thread->threadSignal.get());
+    // Devices hand the guest its input on this thread.
+    PhysMem_RegisterThread();
     RunLoop();
     LeaveLoop();
+    PhysMem_UnregisterThread();
     MXUser_UpSemaphore(thread->mainSignal.get());
 
     MXUser_DownSemaphore(thread->threadSignal.get());
@@ -184,8 +188,6 @@ void MKSThread_PowerOff() {
 bool MKS_IsMKSThread() { return VThread_CurID() == threadId; }
 
 bool MKSThread_IsStopping() { return exitRequested; }
-
-void MKSThread_Wake() { Poll_NotifyChange(PollMaskMks); }
 
 bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t delayUs) {
     return !MachineIsStopped() && Poll_Callback(PollMaskMks, kCallbackFlags, callback, data,

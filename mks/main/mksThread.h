@@ -20,8 +20,6 @@ void MKS_StartThreadLoop();
 
 bool MKS_IsMKSThread();
 bool MKSThread_IsStopping();  // it leaves its loop, or has left it
-// Ends a wait of the thread's loop, so that it sees what has been queued for it.
-void MKSThread_Wake();
 
 // Runs `callback` once on the thread, `delayUs` from now, with no lock held. False, and nothing
 // happens, while the machine is stopped: what the callback would have freed stays the caller's.

@@ -92,7 +92,6 @@ struct Registry {
     bool isFullAway = false;       // the host has lost what the full renderer needs
     bool isFullAwayKnown = false;  // and the log says why
     int64_t hostRetryUs = kFirstHostRetryUs;
-    bool isSwitching = false;
 };
 Registry registry;
 std::atomic<uint32_t> maxTextureSize = 0;
@@ -111,11 +110,9 @@ void BeginSwitch() {
     if (registry.active != MKS_RENDERER_NONE) {
         MKSRenderOps_WaitFence(MKSRenderOps_InsertFence());
     }
-    registry.isSwitching = true;
 }
 
 void EndSwitch() {
-    registry.isSwitching = false;
     renderMainIn = {};
     if (registry.active != MKS_RENDERER_NONE) {
         renderMainIn = {.has3D = mksRenderOps.active.QueryFeature(MKS_FEATURE_3D),
@@ -521,9 +518,7 @@ MKSRendererIndex RenderMain_GetFullRenderer() { return registry.full; }
 const char* RenderMain_GetRendererName(int32_t index) {
     return static_cast<uint32_t>(index) < MKS_NUM_RENDERERS ? kRenderers[index].name : "None";
 }
-bool RenderMain_IsSwitching() { return registry.isSwitching; }
 const SVGA3dRendererLimits& RenderMain_GetLimits() { return registry.limits; }
 const SVGA3dRendererLimits& RenderMain_GetFullLimits() { return registry.fullLimits; }
-const SVGA3dRendererLimits& RenderMain_GetMinimalLimits() { return registry.minimalLimits; }
 uint32_t RenderMain_GetMaxTextureSize() { return maxTextureSize; }
 void MKS_SetOutputGPUCaps() { printsCaps = true; }

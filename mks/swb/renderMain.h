@@ -52,11 +52,9 @@ void RenderMain_RecordingAction();
 MKSRendererIndex RenderMain_GetActiveRenderer();
 MKSRendererIndex RenderMain_GetFullRenderer();
 const char* RenderMain_GetRendererName(int32_t index);  // "None" for others
-bool RenderMain_IsSwitching();
 
-// Of the running renderer, of the full one, and what every renderer that may run has.
+// Of the running renderer, and of the full one.
 const SVGA3dRendererLimits& RenderMain_GetLimits();
 const SVGA3dRendererLimits& RenderMain_GetFullLimits();
-const SVGA3dRendererLimits& RenderMain_GetMinimalLimits();
 // The longest edge that a screen or a window may have. Any thread.
 uint32_t RenderMain_GetMaxTextureSize();

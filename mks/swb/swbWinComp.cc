@@ -24,6 +24,7 @@
 namespace {
 
 constexpr uint32_t kBlack = 0xFF000000;
+constexpr uint32_t kTransparent = 0;
 constexpr int32_t kTileSize = 8;
 constexpr int64_t kFastPresentUs = 50'000;
 constexpr int64_t kSlowPresentUs = 200'000;
@@ -465,11 +466,16 @@ int32_t ChooseSurface(const SWBWindow& window, Entry* entry) {
                                  static_cast<uint32_t>(Rect_Width(host)),
                                  static_cast<uint32_t>(Rect_Height(host)));
         if (entry->hasClip) {
-            Fill(entry->surface, host, 0);
+            Fill(entry->surface, host, kTransparent);
         }
         DamageWindow(window, entry);
     }
     return screen;
+}
+
+// Screens may overlap; a window of one screen shows no other.
+bool IsShown(const SWBWindow& window, const SWBScreen& screen) {
+    return window.sourceScreenId == SWB_NO_SCREEN || window.sourceScreenId == screen.id;
 }
 
 // What has changed on the screens, as damage of the window.
@@ -478,9 +484,7 @@ void AddScreenDamage(const SWBWindow& window, Entry* entry, uint32_t changedScre
     const miBox dest = SWBWindow_GetScaledDestRect(window);
     uint32_t cursor = 0;
     while (const SWBScreen* screen = source ? SWBScreen_IterNext(&cursor) : nullptr) {
-        const bool isShown =
-            window.sourceScreenId == SWB_NO_SCREEN || window.sourceScreenId == screen->id;
-        if (!isShown || !(changedScreens >> screen->id & 1)) {
+        if (!IsShown(window, *screen) || !(changedScreens >> screen->id & 1)) {
             continue;
         }
         for (const miBox& box : miRegionBoxes(SWBScreenComp_GetDamage(screen->id))) {
@@ -500,67 +504,61 @@ struct Mapping {
     miBox dest;        // in host pixels
     miBox screenRect;  // global
     miBox screenPart;  // of the source
+    miBox screenDest;  // of the destination
     MKSRenderImageId picture;
 };
 
-void DrawPiece(const Entry& entry, const Mapping& mapping, const miBox& sourcePart,
-               const miBox& destPart) {
+// Draws `to`, and maybe more of the screen: returns what.
+miBox DrawPiece(const Entry& entry, const Mapping& mapping, const miBox& from, const miBox& to) {
     const auto toLocal = [&](const miBox& box) {
         return Rect_OffsetNegated(box, {mapping.screenRect.x1, mapping.screenRect.y1});
     };
-    const auto draw = [&](const miBox& from, const miBox& to) {
-        if (entry.hasWholeScale) {
-            MKSRenderOps_BlitRect(mapping.picture, entry.surface.Image(), toLocal(from), to,
-                                  kNearest);
-        } else {
-            // All pieces are cut from one mapping, so that their seams don't show.
-            mksRenderOps.active.ScaledBlit(
-                mapping.picture, entry.surface.Image(), ToBox(toLocal(mapping.screenPart)),
-                ToBox(Rect_MapRectScaled(mapping.source, mapping.dest, mapping.screenPart,
-                                         RectFootprint::Exact)),
-                to);
-        }
-    };
-    if (!entry.hasClip) {
-        draw(sourcePart, destPart);
-        return;
+    if (mapping.picture.surfaceId == MKS_RENDER_NO_ID) {
+        Fill(entry.surface, to, kBlack);
+        return to;
     }
-    for (const miBox& clip : miRegionBoxes(entry.clip)) {
-        miBox to;
-        miBox from;
-        if (Rect_ClipAndMapScaled(&to, destPart, clip, &from, sourcePart)) {
-            draw(from, to);
-        }
+    if (entry.hasWholeScale) {
+        MKSRenderOps_BlitRect(mapping.picture, entry.surface.Image(), toLocal(from), to, kNearest);
+        return to;
     }
+    // All pieces are cut from one mapping, so that their seams don't show.
+    mksRenderOps.active.ScaledBlit(mapping.picture, entry.surface.Image(),
+                                   ToBox(toLocal(mapping.screenPart)), ToBox(mapping.screenDest),
+                                   to);
+    return mksRenderOps.active.QueryFeature(MKS_FEATURE_SCALED_REGIONS) ? to : mapping.screenDest;
 }
 
-// Draws the damaged part of the window that `screen` is behind, and takes it out of `rest`.
-void DrawScreen(const SWBWindow& window, Entry* entry, const SWBScreen& screen, miRegion* rest) {
+// Draws the part of `drawn` that `screen` is behind: what is damaged, and what screens below it
+// have drawn. Takes it out of `rest`, and adds to `drawn` what is drawn beyond it.
+void DrawScreen(const SWBWindow& window, Entry* entry, const SWBScreen& screen, miRegion* rest,
+                miRegion* drawn) {
     Mapping mapping = {.source = *SWBWindow_GetGlobalSourceRect(window),
                        .dest = SWBWindow_GetScaledDestRect(window),
                        .screenRect = SWBScreen_GetRect(screen),
                        .screenPart = {},
+                       .screenDest = {},
                        .picture = {SWBScreenComp_GetPresentSurface(screen.id), 0, 0}};
     if (!Rect_Intersect(&mapping.screenPart, mapping.source, mapping.screenRect)) {
         return;
     }
+    mapping.screenDest =
+        Rect_MapRectScaled(mapping.source, mapping.dest, mapping.screenPart, RectFootprint::Exact);
     const RectFootprint footprint =
         entry->hasWholeScale ? RectFootprint::Exact : RectFootprint::Grown;
-    for (const miBox& box : miRegionBoxes(entry->damage)) {
+    miRegion wanted;
+    miRegionCopy(&wanted, drawn);
+    for (const miBox& box : miRegionBoxes(wanted)) {
         miBox to;
         miBox from;
+        // A smoothing filter takes pixels from beyond the screen's edge, but it draws none there.
         if (!Rect_Intersect(&to, box, mapping.dest) ||
             !Rect_Intersect(&from, Rect_MapRectScaled(mapping.dest, mapping.source, to, footprint),
                             mapping.screenPart) ||
             !Rect_Intersect(&to, Rect_MapRectScaled(mapping.source, mapping.dest, from, footprint),
-                            mapping.dest)) {
+                            mapping.screenDest)) {
             continue;
         }
-        if (mapping.picture.surfaceId == MKS_RENDER_NO_ID) {
-            Fill(entry->surface, to, kBlack);
-        } else {
-            DrawPiece(*entry, mapping, from, to);
-        }
+        miRegionOpRect(drawn, drawn, DrawPiece(*entry, mapping, from, to), miUnion);
         miRegionOpRect(rest, rest, to, miSubtract);
     }
 }
@@ -573,14 +571,24 @@ void DrawScreens(const SWBWindow& window, Entry* entry) {
         miRegionReset(&entry->damage, miRegionExtents(&entry->damage));
     }
     miRegion rest;
+    miRegion drawn;
     miRegionCopy(&rest, &entry->damage);
+    miRegionCopy(&drawn, &entry->damage);
     uint32_t cursor = 0;
     while (const SWBScreen* screen =
                SWBWindow_GetGlobalSourceRect(window) ? SWBScreen_IterNext(&cursor) : nullptr) {
-        DrawScreen(window, entry, *screen, &rest);
+        if (IsShown(window, *screen)) {
+            DrawScreen(window, entry, *screen, &rest, &drawn);
+        }
     }
     for (const miBox& box : miRegionBoxes(rest)) {
         Fill(entry->surface, box, kBlack);
+    }
+    if (entry->hasClip) {
+        miSubtract(&drawn, &drawn, &entry->clip);
+        for (const miBox& box : miRegionBoxes(drawn)) {
+            Fill(entry->surface, box, kTransparent);
+        }
     }
 }
 

@@ -177,6 +177,81 @@ TEST_F(SWBWinCompTest, WhatIsClippedAwayStaysTransparent) {
     EXPECT_EQ(Color(shown, 100, 100), kGreen);
 }
 
+// Draws the window's picture piece by piece, and compares it with what it has to be.
+TEST_F(SWBWinCompTest, ClippedWindowsKeepTheirPictureWhateverChanges) {
+    const uint32_t screen = MakeScreen(0, {0, 0}, 64, 64, 0xFF000000);
+    const std::vector<uint32_t> red(16, 0xFFFF0000);
+    SWBCursor_Define({.type = RasterCursorType::Alpha,
+                      .hotX = 0,
+                      .hotY = 0,
+                      .width = 4,
+                      .height = 4,
+                      .pixels = {reinterpret_cast<const uint8_t*>(red.data()), 64}});
+    SWBWinComp_SetShowCursor(true, SWB_NO_WINDOW);
+    for (const int32_t scale : {1, 2, 3}) {
+        SCOPED_TRACE(scale);
+        for (uint32_t y = 0; y < 64; y++) {  // no two rows are alike
+            mksRenderOps.active.FillRect({screen, 0, 0}, 0xFF000100 + y, {0, y, 64, 1});
+        }
+        SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 64 * scale, 64 * scale);
+        window.clipRegion = SWBRectList_Parse("3 5 20 21 33 7 50 30");
+        Define(window);
+        ShowPointer({24, 8});  // between the two parts
+        Frame();
+        ShowPointer({60, 60});
+        SWBScreenComp_AddDamage(0, {9, 9, 11, 11});
+        const uint32_t shown = Frame().surface;
+        const auto isInside = [](int32_t x, int32_t y) {
+            return (x >= 3 && x < 20 && y >= 5 && y < 21) ||
+                   (x >= 33 && x < 50 && y >= 7 && y < 30);
+        };
+        for (int32_t y = 0; y < 55; y++) {
+            for (int32_t x = 0; x < 55; x++) {
+                const uint32_t expected =
+                    isInside(x, y) ? 0xFF000100 + static_cast<uint32_t>(y / scale) : 0;
+                ASSERT_EQ(
+                    GetPixel(shown, static_cast<uint32_t>(x), static_cast<uint32_t>(y)) & kColor,
+                    expected & kColor)
+                    << x << ", " << y;
+            }
+        }
+    }
+}
+
+TEST_F(SWBWinCompTest, AWindowOfOneScreenShowsNoOtherBehindOrOverIt) {
+    MakeScreen(0, {0, 0}, 64, 64, 1);
+    MakeScreen(1, {32, 0}, 64, 64, 2);
+    for (const int32_t width : {64, 96, 128}) {
+        SCOPED_TRACE(width);
+        SWBWindowDef window = MakeWindow({0, 0, 64, 64}, width, width);
+        window.sourceScreenId = 0;
+        window.clipRegion =
+            SWBRectList_Parse("0 0 999 999");  // so that it has a picture of its own
+        Define(window);
+        EXPECT_EQ(Color(Frame().surface, static_cast<uint32_t>(width) - 2, 8), 1u);
+    }
+}
+
+TEST_F(SWBWinCompTest, ScaledDesktopsAreBlackBelowAScreenThatHasShrunk) {
+    MakeScreen(0, {0, 0}, 64, 64, 0xFFFFFF);
+    MakeScreen(1, {64, 0}, 64, 64, 0xFFFFFF);
+    for (const auto& [width, height] : {std::pair{96, 48}, {256, 128}, {300, 150}, {90, 100}}) {
+        SCOPED_TRACE(width);
+        MakeScreen(1, {64, 0}, 64, 64, 0xFFFFFF);
+        Define(MakeWindow({0, 0, 128, 64}, width, height));
+        Frame();
+        MakeScreen(1, {64, 0}, 64, 32, 0xFFFFFF);
+        const uint32_t shown = Frame().surface;
+        for (int32_t y = 0; y < height; y++) {
+            const auto row = static_cast<uint32_t>(y);
+            EXPECT_EQ(Color(shown, static_cast<uint32_t>(width) * 3 / 4, row),
+                      y < height / 2 ? 0xFFFFFFu : 0u)
+                << y;
+            EXPECT_EQ(Color(shown, 20, row), 0xFFFFFFu) << y;
+        }
+    }
+}
+
 TEST_F(SWBWinCompTest, ThePointerMovesOverTheScreen) {
     MakeScreen(0, {0, 0}, 64, 64, kGreen);
     Define(MakeWindow({0, 0, 64, 64}, 64, 64));

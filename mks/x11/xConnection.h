@@ -1,11 +1,13 @@
 // The connections to X servers: one for the host's windows and input (the main display), and one on
 // which a GL renderer draws. Where both are on the same server they share a connection.
 //
-//     mksXlib.h       the calls of the X libraries      xConnection.h   who is connected
-//     xInfo.h         what the main display can do      mksX.h          its events, and the
-//     clipboard mksXInput.h     further keyboards and mice        hostLed.h       the keyboard's
-//     lights x11Mouse.h, x11Keyboard.h   the grab              mks/backends/x11Backend.h   the
-//     windows
+//     mksXlib.h                   the calls of the X libraries
+//     xInfo.h                     what the main display can do
+//     mksX.h                      its events, and the clipboard
+//     mksXInput.h                 further keyboards and mice
+//     hostLed.h                   the keyboard's lights
+//     x11Mouse.h, x11Keyboard.h   the grab
+//     mks/backends/x11Backend.cc  the windows
 //
 // References are counted. With the MKS lock held, except where a call says otherwise.
 #pragma once
@@ -23,6 +25,10 @@ void XConnection_Exit();
 [[nodiscard]] bool XConnection_ReferenceDisplay();
 void XConnection_UnreferenceDisplay();
 Display* XConnection_GetDisplay();  // null while it isn't open
+
+// The socket of another connection to the main display's server, for requests that can't go through
+// the X library (xRescue.h). -1 when there can't be one. Open until the main display is closed.
+int XConnection_GetSpareSocket();
 
 // `name` counts only when the display isn't open yet; null is the environment's.
 [[nodiscard]] bool XConnection_ReferenceRenderingDisplay(const char* name);

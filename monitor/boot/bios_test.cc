@@ -12,6 +12,7 @@
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr char kPrompt[] = "grub> ";
 constexpr int kDiskMB = 3;
@@ -150,6 +151,22 @@ TEST(BIOS, ReadsAndWritesAFloppyAlsoAfterAReset) {
 
     machine.Send("reboot\r");
     ASSERT_TRUE(machine.Expect(kPrompt));
+    EXPECT_THAT(RunOnHost("mtype -i " + machine.Path("boot.img") + " ::env").value_or(""),
+                HasSubstr("\nword=written"));
+}
+
+// The disc takes the place of the drive, which follows it.
+TEST(BIOS, BootsFromTheFloppyOnADisc) {
+    RealMachine machine("memsize = 16\nbios.bootOrder = cdrom,floppy\n" + kDiscs[0].settings +
+                        kFloppy);
+    ASSERT_TRUE(MakeMedium(machine, kGRUBFloppy + std::string(R"(
+mkdir disc; mv boot.img disc
+xorriso -as mkisofs -b boot.img -o boot.iso disc
+mformat -C -f 1440 -i boot.img; mcopy -i boot.img files/env ::)")));
+    ASSERT_TRUE(machine.Start() && machine.Expect(kPrompt));
+    EXPECT_THAT(Ask(machine, "sha1sum /random"), HasSubstr(SumOfRandom(machine)));
+    EXPECT_THAT(Ask(machine, "set word=written; save_env -f /env word"), HasSubstr("error"));
+    EXPECT_THAT(Ask(machine, "save_env -f (fd1)/env word"), Not(HasSubstr("error")));
     EXPECT_THAT(RunOnHost("mtype -i " + machine.Path("boot.img") + " ::env").value_or(""),
                 HasSubstr("\nword=written"));
 }
@@ -330,6 +347,8 @@ next:   mov (%bp), %al
         mov 9(%bp), %ecx
         mov 13(%bp), %edx
         push %bp
+        xor %si, %si
+        xor %di, %di
         jmp call
 call:   int $0
         pop %bp
@@ -400,22 +419,32 @@ TEST(BIOS, AnswersCalls) {
         {"0x17, 0x0200, 0, 0, 0", "00009000 0{8} 0{8} 0{8} 0{8}"},
         {"0x17, 0x0200, 0, 0, 1", "00000200 0{8} 0{8} 00000001 0{8}"},
         {"0x1A, 0x0500, 0, 0, 0", "00000500 0{8} 0{8} 0{8} 00000001"},
+        {"0x1A, 0xB101, 0, 0, 0", "00000001 00000210 00000001 20494350 0{8}"},
+        {"0x1A, 0xB102, 0, 0x7111, 0x8086", "00000002 00000039 00007111 00008086 0{8}"},
+        {"0x1A, 0xB102, 0, 0x7111, 0x8087", "00008602 0{8} 00007111 00008087 00000001"},
+        {"0x1A, 0xB103, 0, 0x060000, 0", "00000003 0{8} 00060000 0{8} 0{8}"},
+        {"0x1A, 0xB108, 0x39, 0x1234, 0", "00000008 00000039 00001286 0{8} 0{8}"},
+        {"0x1A, 0xB10A, 0x39, 0, 0", "0000000A 00000039 71118086 0{8} 0{8}"},
+        {"0x1A, 0xB10E, 0, 0, 0", "0000810E 0{8} 0{8} 0{8} 00000001"},
     };
-    std::string source = kCaller;
-    std::string answers;
-    for (const auto& row : kCases) {
-        const std::string call = row.call;
-        const size_t comma = call.find(',');
-        source += ".byte " + call.substr(0, comma) + "\n.long " + call.substr(comma + 1) + "\n";
-        answers += std::string(row.answer) + "\n";
+    constexpr size_t kCallsInASector = 20;
+    for (size_t first = 0; first < std::size(kCases); first += kCallsInASector) {
+        std::string source = kCaller;
+        std::string answers;
+        for (size_t i = first; i < std::min(first + kCallsInASector, std::size(kCases)); i++) {
+            const std::string call = kCases[i].call;
+            const size_t comma = call.find(',');
+            source += ".byte " + call.substr(0, comma) + "\n.long " + call.substr(comma + 1) + "\n";
+            answers += std::string(kCases[i].answer) + "\n";
+        }
+        RealMachine machine(
+            "memsize = 16\nparallel0.present = TRUE\nparallel0.fileType = file\n"
+            "parallel0.fileName = printed\n" +
+            kOnAHCI);
+        ASSERT_TRUE(MakeBootSector(machine, source + ".byte 0\n") && machine.Start());
+        EXPECT_THAT(machine.Expect(".").value_or(""), testing::MatchesRegex(answers));
+        EXPECT_EQ(RunOnHost("cat " + machine.Path("printed")), first == 0 ? "P" : "");
     }
-    RealMachine machine(
-        "memsize = 16\nparallel0.present = TRUE\nparallel0.fileType = file\n"
-        "parallel0.fileName = printed\n" +
-        kOnAHCI);
-    ASSERT_TRUE(MakeBootSector(machine, source + ".byte 0\n") && machine.Start());
-    EXPECT_THAT(machine.Expect(".").value_or(""), testing::MatchesRegex(answers));
-    EXPECT_EQ(RunOnHost("cat " + machine.Path("printed")), "P");
 }
 
 TEST(BIOS, MapsMemory) {

@@ -399,6 +399,48 @@ TEST(LinuxHotPlug, DisksComeAndGo) {
     guest.PowerOff();
 }
 
+// The guest's drivers let go of their controllers and look for their registers anew, while a client
+// plugs disks. Debug builds end themselves when somebody takes locks in a wrong order.
+TEST(LinuxHotPlug, DisksComeAndGoWhileDriversDo) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    LinuxGuest guest(Attach("ide0:0", LinuxGuest::kDisk) +
+                     "numvcpus = 2\nahci.port.hotplug.enabled = TRUE\nsata0.present = TRUE\n"
+                     "nvme0.present = TRUE\nscsi0.present = TRUE\n"
+                     "scsi0.virtualDev = lsisas1068\n");
+    const std::vector<std::string> units = {"sata0:1", "nvme0:1", "scsi0:1", "sata0:2"};
+    for (size_t i = 0; i < units.size(); i++) {
+        ASSERT_TRUE(guest.MakeDisk(std::to_string(i) + ".vuvu", 20));
+    }
+    ASSERT_TRUE(guest.Boot());
+    guest.Run(R"(
+repeat() { while [ ! -e /tmp/stop ]; do "$@"; done >/dev/null 2>&1; touch /tmp/done$1; }
+reload() { modprobe -r $1; modprobe $1; }
+replug() {
+    for device in /sys/bus/pci/devices/*; do
+        [ $(cat $device/class) != 0x010802 ] ||
+            { echo 1 >$device/remove; echo 1 >/sys/bus/pci/rescan; }
+    done
+}
+repeat reload nvme & repeat replug &)");
+    for (int round = 0; round < 3; round++) {
+        std::vector<std::string> add, remove;
+        for (size_t i = 0; i < units.size(); i++) {
+            add.push_back("Disk.SetBackingInfo deviceLabel=" + units[i] +
+                          " backingPathName=" + guest.Path(std::to_string(i) + ".vuvu"));
+            add.push_back("Disk.SetPresent present=true deviceLabel=" + units[i]);
+            remove.push_back("Disk.SetPresent present=false deviceLabel=" + units[i]);
+        }
+        guest.Plug(add);
+        guest.Plug(remove);
+    }
+    guest.Run(
+        "touch /tmp/stop; until [ -e /tmp/donereload -a -e /tmp/donereplug ]; do sleep 1; done");
+    guest.PowerOff();
+}
+
 TEST(LinuxHotPlug, AdaptersComeAndGo) {
     SKIP_WITHOUT_LINUX();
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
@@ -490,19 +532,48 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
     guest.PowerOff();
 }
 
+// Loaded into the machine's process: a shrink writes its copy at 1 MB/s, so that it is still at
+// work when another operation comes, however late that is.
+constexpr char kSlowCopies[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/uio.h>
+#include <unistd.h>
+static ssize_t Delay(int fd, ssize_t bytes) {
+    char link[32], path[4096] = "";
+    snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
+    if (bytes > 0 && readlink(link, path, sizeof path - 1) > 0 && strstr(path, "-dfgshkgrw-tmp"))
+        usleep(bytes);
+    return bytes;
+}
+#define SLOW(name, Buffer, Size)                                                                \
+    ssize_t name(int fd, Buffer buffer, Size size, off_t offset) {                              \
+        static ssize_t (*next)(int, Buffer, Size, off_t);                                       \
+        if (next == NULL) next = (ssize_t(*)(int, Buffer, Size, off_t))dlsym(RTLD_NEXT, #name); \
+        return Delay(fd, next(fd, buffer, size, offset));                                       \
+    }
+SLOW(pwrite64, const void *, size_t)
+SLOW(pwritev64, const struct iovec *, int)
+)";
+
 // In the middle of the copy, one disk is unplugged, and a snapshot gives the other a new link.
 TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
-    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
-        GTEST_SKIP() << obstacle;
+    for (const std::string& obstacle :
+         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
     }
-    constexpr int kMegabytes = 600;
+    constexpr int kMegabytes = 200;
     PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n" +
                          Attach("sata0:1", "data.vuvu") + Attach("sata0:2", "gone.vuvu"));
     MakeImage(guest.Path("data"), kMegabytes);
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", kMegabytes, guest.Path("data")));
     ASSERT_TRUE(RunOnHost("cp " + guest.Path("data.vuvu") + " " + guest.Path("gone.vuvu")));
-    ASSERT_TRUE(guest.Boot());
+    ASSERT_TRUE(guest.Preload(kSlowCopies) && guest.Boot());
     const auto interrupt = [&](const std::string& label, const std::string& file, auto operation) {
         SCOPED_TRACE(file);
         std::optional<std::string> answer;

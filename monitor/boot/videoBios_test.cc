@@ -71,6 +71,30 @@ constexpr char kQuestions[] = R"(
         .word 0xAA55
 )";
 
+// Prints where red is in the pixels of 640 x 480 with 32 bits, as a letter from A on. It asks with
+// stacks of every alignment.
+constexpr char kColorPlaces[] = R"(
+        .code16
+        mov $0x7C00, %sp
+1:      mov $0x4F01, %ax
+        mov $0x0112, %cx
+        mov $0x8000, %di
+        int $0x10
+        mov $0x0E, %ah
+        mov 0x8020, %al
+        add $'A', %al
+        int $0x10
+        dec %sp
+        cmp $0x7BFC, %sp
+        jne 1b
+        mov $0x0E00 + '$', %ax
+        int $0x10
+2:      hlt
+        jmp 2b
+        .org 510
+        .word 0xAA55
+)";
+
 // Boots it from a disk, and returns what it prints up to a dollar sign.
 std::string RunBootSector(const char* source, const std::string& settings) {
     RealMachine machine(
@@ -91,6 +115,10 @@ TEST(VideoBIOS, KnowsWhatTheMachineHas) {
     EXPECT_EQ(RunBootSector(kQuestions, ""), "8Y");
     EXPECT_EQ(RunBootSector(kQuestions, "vbios.vbeDisable = TRUE"), "8N");
     EXPECT_EQ(RunBootSector(kQuestions, "svga.vgaOnly = TRUE"), "8N");
+}
+
+TEST(VideoBIOS, TellsWhereColorsAreWhateverItsCallersStack) {
+    EXPECT_EQ(RunBootSector(kColorPlaces, ""), "QQQQ");
 }
 
 TEST(VideoBIOS, SetsAllModesOfTheAdapter) {

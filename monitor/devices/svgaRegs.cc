@@ -129,9 +129,11 @@ void Queue(uint32_t number, uint64_t header) {
         return SetStatus(header, SVGA_CB_QUEUE_FULL);
     }
     {
+        // A context that an error has stopped takes buffers, too, and runs them when the driver
+        // starts it again.
         const MXLockScope lock(&svga->commandBufferLock);
         SVGACommandContext* const context = &svga->contexts[number];
-        if (context->enabled == 0 || context->queued + context->taken >= kSVGAContextRing ||
+        if (context->queued + context->taken >= kSVGAContextRing ||
             !PhysMem_IsValidRange(header, sizeof(SVGACBHeader))) {
             return SetStatus(header, SVGA_CB_QUEUE_FULL);
         }
@@ -213,7 +215,30 @@ void SubmitCommands(uint32_t low) {
     context == kSVGADeviceContext ? RunDeviceCommands(header) : Queue(context, header);
 }
 
-// ---- Registers ---------------------------------------------------------------------------------
+// ---- Displays ----------------------------------------------------------------------------------
+
+// A driver gives their number first or last, and what it says of each in any order. Behind the
+// number, the screens follow once it has written nothing more for a moment: they never show half an
+// arrangement.
+constexpr uint64_t kDisplaysPerSecond = 50;
+
+void ArrangeDisplays(MonitorVCPU*) {
+    const MXRecLockScope lock(&svga->lock);
+    if (svga->topologyPresent != 0) {
+        HandOver(SVGA_CALL_TOPOLOGY, SVGA_TOPOLOGY_LATE);
+    }
+}
+MonitorTimer displaysTimer(ArrangeDisplays);
+
+// Whoever sets the next mode may not know that a driver has arranged displays.
+void ForgetDisplays() {
+    displaysTimer.Cancel();
+    svga->topologyPresent = 0;
+    svga->numGuestDisplays = svga->currentDisplay = 0;
+    for (uint16_t id = 0; id < kSVGAMaxDisplays; id++) {
+        svga->displays[id] = {.id = id};
+    }
+}
 
 SVGADisplay* CurrentDisplay() {
     return &svga->displays[std::min<uint32_t>(svga->currentDisplay, kSVGAMaxDisplays - 1)];
@@ -221,10 +246,14 @@ SVGADisplay* CurrentDisplay() {
 
 void WriteDisplay(uint32_t number, uint32_t value) {
     SVGADisplay* const display = CurrentDisplay();
+    if (svga->topologyPresent != 0 && number > SVGA_REG_DISPLAY_ID) {
+        displaysTimer.Set(TimeTracker_GetApparentTime() + *ttApparentHz / kDisplaysPerSecond);
+    }
     switch (number) {
         case SVGA_REG_NUM_GUEST_DISPLAYS:
             svga->numGuestDisplays =
                 static_cast<uint16_t>(std::min<uint32_t>(value, kSVGAMaxDisplays));
+            displaysTimer.Cancel();
             return HandOver(SVGA_CALL_TOPOLOGY);
         case SVGA_REG_DISPLAY_ID:
             if (value < kSVGAMaxDisplays) {
@@ -268,6 +297,8 @@ uint32_t ReadDisplay(uint32_t number) {
             return display.height;
     }
 }
+
+// ---- Registers ---------------------------------------------------------------------------------
 
 // The guest polls it until its commands are done. The thread needs the host's processor meanwhile.
 uint32_t ReadBusy(MonitorPortAccess* access) {
@@ -331,8 +362,11 @@ void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
             if (value >= kSVGAFirstID && value <= kSVGALastID) {
                 svga->Set(named, value);
             }
-            return;
+            return ForgetDisplays();  // a driver begins
         case SVGA_REG_ENABLE:
+            if (value == 0) {
+                ForgetDisplays();
+            }
             return SwitchAdapter(value);
         case SVGA_REG_WIDTH:
         case SVGA_REG_HEIGHT:
@@ -423,12 +457,10 @@ void AccessPort(MonitorVCPU* vcpu, MonitorPortAccess* access) {
 // The machine is reset: the VGA's picture returns, and with it all that the BIOS counts on.
 void Reset(MonitorVCPU* vcpu) {
     if (svga->vgaOnly == 0) {
+        ForgetDisplays();
         SwitchAdapter(0);
         SwitchFifo(0);
-        // Whoever sets the next mode may not know that a driver has arranged displays, fixed the
-        // pitch, or blanked its screens.
-        svga->topologyPresent = 0;
-        svga->numGuestDisplays = svga->currentDisplay = 0;
+        // Nor may he know that the pitch is fixed, or that the screens are blank.
         svga->Set(SVGA_REG_BLANK_SCREEN_TARGETS, 0);
         svga->Set(SVGA_REG_PITCHLOCK, 0);
         svga->Set(SVGA_REG_IRQ_MASK, 0);

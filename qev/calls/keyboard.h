@@ -19,8 +19,9 @@ void VUsbKeyboard_InsertKey(const MKSInputEvent& event);
 bool VUsbMouse_IsAbsolute();
 // True when the event is taken and no other mouse gets it. `relative`: whatever the event says.
 bool VUsbMouse_InsertEvent(const MKSInputEvent& event, bool relative);
-bool VUsbTablet_IsActive();
+bool VUsbTablet_IsActive();  // the guest uses this mouse for positions. Any thread
 bool VUsbTablet_InsertEvent(const MKSInputEvent& event);
+void VUsbTablet_ReleaseButtons();
 
 // The backdoor's absolute pointer. Any thread.
 bool VMMouse_IsEnabled();

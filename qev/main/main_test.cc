@@ -37,7 +37,7 @@ class Process {
         WriteMachine("newer.qev", "virtualHW.version = \"99\"\n");
         std::filesystem::create_directory(directory_.Path("tmp"));
         const std::string command = "cd " + directory_.Path() + " && export TMPDIR=$PWD/tmp; " +
-                                    setup + " exec " + launcher +
+                                    setup + " exec setpriv --pdeathsig KILL " + launcher +
                                     " " QEV_BINARY " -s gui.shellMsg=TRUE " + arguments +
                                     " < /dev/null > out 2> err";
         const char* argv[] = {"sh", "-c", command.c_str(), nullptr};

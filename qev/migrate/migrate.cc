@@ -790,7 +790,6 @@ void Migrate_PowerOff() {
 
 // ---- Queries -----------------------------------------------------------------------------------
 
-MigrateState Migrate_GetState() { return record.state; }
 const MigrateOutcome& Migrate_GetOutcome() { return outcome; }
 bool Migrate_InProgress() { return record.state != MigrateState::None; }
 bool Migrate_IsSource() {

@@ -39,7 +39,6 @@ enum class MigrateState : uint32_t {
     DestRestoring = 11,
     DestFinished = 12,
 };
-MigrateState Migrate_GetState();
 
 // The requests of clients. False with pending messages.
 [[nodiscard]] bool Migrate_PrepareSource(const std::string& hostUUID,

@@ -8,6 +8,9 @@
 //     remove 5
 //
 // unityUpdate.cc has all of them.
+//
+// For a user interface that shows the guest's windows among the host's. This program doesn't link
+// it.
 #pragma once
 
 #include <cstdint>

@@ -176,7 +176,6 @@ bool QEVVmdb_Init() {
 
 VmdbDb* QEVVmdb_GetDb() { return binding.db.get(); }
 VmdbCtx* QEVVmdb_GetRequestCtx() { return binding.requests.get(); }
-VmdbCtx* QEVVmdb_GetPumpedCtx() { return binding.pumped.get(); }
 VmdbCtx* QEVVmdb_GetGuestCtx() { return binding.guest.get(); }
 std::shared_ptr<VmdbOnPoll> QEVVmdb_GetPumpedPoll() { return binding.pumpedPoll; }
 

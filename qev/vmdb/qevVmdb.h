@@ -23,9 +23,6 @@ VmdbDb* QEVVmdb_GetDb();  // null outside the process's life
 // The context whose callbacks carry out requests. It is served while the machine runs or is paused,
 // and holds its requests back while one is being carried out.
 VmdbCtx* QEVVmdb_GetRequestCtx();
-// The context whose callbacks also run in nested waits (QEVVmdb_PumpPoll): answers to questions and
-// commands to the control server come while a request waits for them.
-VmdbCtx* QEVVmdb_GetPumpedCtx();
 // The context that stands for the guest's tools. It has no callbacks.
 VmdbCtx* QEVVmdb_GetGuestCtx();
 // The adaptor that serves the connections, also in nested waits.

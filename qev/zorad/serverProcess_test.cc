@@ -32,7 +32,9 @@ class ServerProcess : public testing::Test {
 
     // `socket` becomes the program's descriptor 3.
     void Start(std::vector<std::string> options, int socket = -1) {
-        options.insert(options.begin(), {QEV_BINARY, "-s", "gui.shellMsg=TRUE"});
+        // It ends with the test, also when that is killed.
+        options.insert(options.begin(), {"/usr/bin/setpriv", "--pdeathsig", "KILL", QEV_BINARY,
+                                         "-s", "gui.shellMsg=TRUE"});
         options.push_back(configPath_);
         const Descriptor input(open("/dev/null", O_RDONLY | O_CLOEXEC));
         const Descriptor output(open(directory_.Path("output").c_str(),

@@ -1,9 +1,11 @@
 // makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]
+// makeDisk --grow DISK.vuvu SIZE_MB
+// makeDisk --raw DISK.vuvu NEW_RAW_IMAGE
 //
 // Makes a sparse virtual disk: empty, or beginning with the contents of a raw image. It is one
 // file, or from about 2 TB on several, NAME-s001.vuvu and so on, beside the one that names them.
 // The disk is built in a directory of its own and gets its name only when it is whole.
-#include <signal.h>
+// What it does with disks that exist is in existingDisk.h.
 #include <unistd.h>
 
 #include <algorithm>
@@ -22,6 +24,7 @@
 #include "lib/disklib/sectorBuffer.h"
 #include "lib/file/file.h"
 #include "lib/unicode/unicode.h"
+#include "tools/makeDisk/existingDisk.h"
 
 namespace {
 
@@ -30,15 +33,11 @@ constexpr uint64_t kGrainBytes = DISKLIB_DEFAULT_GRAIN * DISKLIB_SECTOR_SIZE;
 // A sparse file numbers its sectors with 32 bits, and its tables need some of them.
 constexpr uint64_t kMaxSingleFileBytes = (2ull << 40) - (1ull << 30);
 constexpr int kUsageStatus = 2;
-
-volatile sig_atomic_t interrupted;
-
-bool Succeeded(DiskLibError error, const std::string& path) {
-    if (DiskLib_Failed(error)) {
-        fprintf(stderr, "makeDisk: %s: %s\n", path.c_str(), DiskLib_Err2String(error));
-    }
-    return !DiskLib_Failed(error);
-}
+constexpr char kUsage[] =
+    "usage: makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]    makes a disk, empty or from a raw image\n"
+    "       makeDisk --grow DISK.vuvu SIZE_MB        makes a disk larger\n"
+    "       makeDisk --raw DISK.vuvu NEW_RAW_IMAGE   copies a disk into a raw image\n"
+    "The machines of disks that exist are off.\n";
 
 struct Image {
     FileIODescriptor file;
@@ -139,26 +138,36 @@ bool MakeDisk(const std::string& path, uint64_t bytes, const Image& image) {
 int main(int argc, char** argv) {
     static char** arguments = argv;  // the converted copy lasts as long as the process
     Unicode_InitProcess(&arguments, &environ);
-    argv = arguments;
+    const std::vector<std::string> given(arguments + 1, arguments + argc);
+    const std::string job = !given.empty() && given[0].starts_with("--") ? given[0] : "";
+    const bool toRaw = job == "--raw";
+    const size_t first = job.empty() ? 0 : 1;  // of the names and sizes
     uint64_t megabytes = 0;
-    if (argc == 3 || argc == 4) {
-        const char* end = argv[2] + strlen(argv[2]);
-        if (std::from_chars(argv[2], end, megabytes).ptr != end) {
+    if (!toRaw && given.size() > first + 1) {
+        const std::string& text = given[first + 1];
+        const char* end = text.data() + text.size();
+        if (std::from_chars(text.data(), end, megabytes).ptr != end) {
             megabytes = 0;
         }
     }
-    if (megabytes == 0 || megabytes > DISKLIB_MAX_CAPACITY_BYTES / kMegabyte) {
-        fprintf(stderr, "usage: makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]\n");
+    const bool understood = job.empty() ? given.size() == 2 || given.size() == 3
+                                        : given.size() == 3 && (toRaw || job == "--grow");
+    if (!understood ||
+        (!toRaw && (megabytes == 0 || megabytes > DISKLIB_MAX_CAPACITY_BYTES / kMegabyte))) {
+        fputs(kUsage, stderr);
         return kUsageStatus;
     }
     for (const int number : {SIGINT, SIGTERM, SIGHUP}) {
         signal(number, [](int) { interrupted = true; });
     }
     Image image;
-    if ((argc == 4 && !OpenImage(argv[3], megabytes * kMegabyte, &image)) || !DiskLib_Init()) {
+    if ((job.empty() && given.size() == 3 && !OpenImage(given[2], megabytes * kMegabyte, &image)) ||
+        !DiskLib_Init()) {
         return EXIT_FAILURE;
     }
-    const bool made = MakeDisk(argv[1], megabytes * kMegabyte, image);
+    const bool done = toRaw          ? CopyToRawImage(given[1], given[2])
+                      : !job.empty() ? GrowDisk(given[1], megabytes * kMegabyte)
+                                     : MakeDisk(given[0], megabytes * kMegabyte, image);
     DiskLib_Exit();
-    return made ? EXIT_SUCCESS : EXIT_FAILURE;
+    return done ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -3,7 +3,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <memory>
 #include <optional>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "lib/asyncsocket/asyncSocket.h"
@@ -32,6 +35,7 @@ namespace {
 constexpr PollClassMask kPollClasses = PollMaskMain | PollMaskPaused;
 constexpr int kFlushTimeoutMs = 1000;
 constexpr int kPortsInRange = 32;
+constexpr size_t kMostUnsentBytes = 256 << 10;
 
 struct Instance {
     const char* const name;
@@ -43,7 +47,12 @@ struct Instance {
     std::optional<GdbSession> session = {};  // while there is a connection
     DebugStubTarget target = {};
     bool listensAtStart = false;
-    bool isReceiving = false;  // since the connection's first stop: gdb expects a guest that stands
+    // Any program can connect, so the guest runs until this one has said something, which waits
+    // for the guest's first stop.
+    std::string greeting = {};
+    bool hasStopped = false;  // since the connection was made
+    size_t unsentBytes = 0;   // nothing more is received while gdb leaves many unread
+    bool isReceiving = false;
     char received[1024] = {};
 
     const char* Bits() const { return width == GdbSession::Width::Code64 ? "64" : "32"; }
@@ -73,17 +82,30 @@ void SetHoldsMachine(bool holds) {
 
 void Listen(Instance* instance);
 
+void Receive(Instance* instance);
+
+struct Reply {
+    Instance* instance;
+    std::string bytes;
+};
+
 void Send(Instance* instance, std::string&& bytes) {
     if (bytes.empty() || instance->connection == nullptr) {
         return;
     }
-    auto* const kept = new std::string(std::move(bytes));
-    const auto done = [](const void*, int, AsyncSocket*, void* data) {
-        delete static_cast<std::string*>(data);
+    auto* const kept = new Reply{instance, std::move(bytes)};
+    instance->unsentBytes += kept->bytes.size();
+    const auto done = [](const void*, int, AsyncSocket* asock, void* data) {
+        const std::unique_ptr<Reply> sent(static_cast<Reply*>(data));
+        if (sent->instance->connection == asock) {
+            sent->instance->unsentBytes -= sent->bytes.size();
+            Receive(sent->instance);
+        }
     };
-    if (AsyncSocket_Send(instance->connection, kept->data(), static_cast<int>(kept->size()), done,
-                         kept) != ASOCKERR_SUCCESS) {
+    if (AsyncSocket_Send(instance->connection, kept->bytes.data(),
+                         static_cast<int>(kept->bytes.size()), done, kept) != ASOCKERR_SUCCESS) {
         Log("Connection to the debugger lost...\n");
+        instance->unsentBytes -= kept->bytes.size();
         delete kept;
     }
 }
@@ -101,6 +123,9 @@ void Disconnect(Instance* instance) {
     AsyncSocket_SetCloseOptions(instance->connection, kFlushTimeoutMs, nullptr);
     AsyncSocket_Close(std::exchange(instance->connection, nullptr));
     instance->session.reset();
+    instance->greeting.clear();
+    instance->hasStopped = false;
+    instance->unsentBytes = 0;
     instance->isReceiving = false;
     if (!IsDebuggerThere()) {
         instance->target.RemoveAllBreakpoints();
@@ -111,11 +136,44 @@ void Disconnect(Instance* instance) {
     }
 }
 
-void Received(void* buffer, int length, AsyncSocket*, void* data) {
+void TellStop(Instance* instance);
+
+void Answer(Instance* instance, std::string_view bytes) {
+    Send(instance, instance->session->Receive(bytes));
+    if (instance->session && instance->session->IsDetached()) {
+        Disconnect(instance);
+    }
+}
+
+void Received(void* buffer, int length, AsyncSocket* asock, void* data) {
     auto* const instance = static_cast<Instance*>(data);
-    Send(instance, instance->session->Receive(
-                       {static_cast<const char*>(buffer), static_cast<size_t>(length)}));
-    if (instance->session->IsDetached()) {
+    const std::string_view bytes(static_cast<const char*>(buffer), static_cast<size_t>(length));
+    AsyncSocket_CancelRecvEx(asock, nullptr, nullptr, nullptr, true);
+    instance->isReceiving = false;
+    if (instance->hasStopped) {
+        Answer(instance, bytes);
+        Receive(instance);
+        return;
+    }
+    instance->greeting = bytes;
+    if (currentStop) {
+        TellStop(instance);
+    } else {
+        instance->target.Interrupt();
+    }
+}
+
+void Receive(Instance* instance) {
+    const bool isDue = instance->connection != nullptr && !instance->isReceiving &&
+                       (instance->hasStopped || instance->greeting.empty()) &&
+                       instance->unsentBytes < kMostUnsentBytes;
+    if (!isDue) {
+        return;
+    }
+    instance->isReceiving = true;
+    if (AsyncSocket_RecvPartial(instance->connection, instance->received, sizeof instance->received,
+                                Received, instance) != ASOCKERR_SUCCESS) {
+        Log("Debugger lost connection.\n");
         Disconnect(instance);
     }
 }
@@ -137,20 +195,23 @@ void TellStop(Instance* instance) {
     SetHoldsMachine(true);
     Send(instance, instance->session->ReportStop(StopOf(currentStop->reason), currentStop->vcpu + 1,
                                                  currentStop->watchAddress));
-    if (!std::exchange(instance->isReceiving, true) &&
-        AsyncSocket_RecvPartial(instance->connection, instance->received, sizeof instance->received,
-                                Received, instance) != ASOCKERR_SUCCESS) {
-        Log("Debugger lost connection.\n");
-        Disconnect(instance);
+    if (!std::exchange(instance->hasStopped, true)) {
+        Answer(instance, std::exchange(instance->greeting, {}));
+        Receive(instance);
     }
 }
 
 void Accept(AsyncSocket* asock, void* data) {
     auto* const instance = static_cast<Instance*>(data);
-    if (instance->connection != nullptr) {
+    const bool isSilent = !instance->hasStopped && instance->greeting.empty();
+    if (instance->connection != nullptr && !isSilent) {
         Log("Debug stub: Extra remote connection rejected\n");
         AsyncSocket_Close(asock);
         return;
+    }
+    if (instance->connection != nullptr) {  // no debugger, which would have begun to talk
+        AsyncSocket_Close(std::exchange(instance->connection, nullptr));
+        instance->isReceiving = false;
     }
     std::string address;
     if (AsyncSocket_GetRemoteIPStr(asock, &address) == ASOCKERR_SUCCESS) {
@@ -172,11 +233,7 @@ void Accept(AsyncSocket* asock, void* data) {
             Disconnect(static_cast<Instance*>(owner));
         },
         instance);
-    if (currentStop) {
-        TellStop(instance);
-    } else {
-        instance->target.Interrupt();
-    }
+    Receive(instance);
 }
 
 AsyncSocket* ListenOn(Instance* instance, bool isRemote, int port) {
@@ -249,7 +306,11 @@ void Enter(void*) {
     currentStop = entry.stop;
     Instance* const instance = FindInstance(entry.stop.vcpu);
     if (instance->connection != nullptr) {
-        TellStop(instance);
+        if (instance->hasStopped || !instance->greeting.empty()) {
+            TellStop(instance);
+        } else if (!entry.waits) {
+            instance->target.Resume(GdbResume::Continue, 0);
+        }
         return;
     }
     if (entry.waits) {

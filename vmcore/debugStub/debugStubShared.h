@@ -1,4 +1,4 @@
-// What the debugger stub (debugStub.h) and the monitor tell each other.
+// What the debugger stub (debugStub.cc) and the monitor tell each other.
 //
 // The machine stops as a whole. The flag MONITOR_CONTROL_ENABLE_GUESTDEBUGGER asks for that; either
 // side sets it. When all virtual CPUs stand and their "__VC" is complete, the one with the reason

@@ -9,6 +9,9 @@
 //   disassembler.h   a line of text
 //
 // Everything here may be called from any thread.
+//
+// For debuggers and for rewriting guest code. The program itself links patchDecoder.h only: the
+// software processor has a decoder of its own.
 #pragma once
 
 #include <cstddef>

@@ -385,13 +385,11 @@
   (define bytes (max min-fb-bytes (min wanted limit)))
   (bitwise-and (if (old-video-driver? guest) (min bytes 0x1000000) bytes) -4096))
 
-;; A guest that has once drawn into surfaces in its own memory needs the frame buffer only until its
-;; driver has started.
+;; Boot loaders and other systems set modes in it, whatever the guest's usual driver draws into.
 (define (svga-get-fb-size-in-bytes restoring guest present vga-only use-3d limit)
   (cond ((not present) 0)
         (restoring (vmconfig-getlong max-fb-bytes "skelp.checkpointFBSize"))
         (vga-only min-fb-bytes)
-        ((and (guest-backed?) (set? "svga.guestBackedPrimaryAware")) min-fb-bytes)
         (else (wanted-video-bytes guest limit))))
 
 ;; What all displays together may take, wherever they are kept.

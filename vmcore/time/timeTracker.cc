@@ -32,9 +32,6 @@
 #include "vmcore/userCalls.h"
 #include "vmcore/vcpuProgress.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "vmcore/qev/main/timeTracker"
-
 TimeTrackerShared* ttpriv = nullptr;
 uint64_t* ttApparentHz = nullptr;
 uint32_t* ttApicBusHz = nullptr;

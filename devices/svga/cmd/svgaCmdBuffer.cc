@@ -16,9 +16,6 @@
 #include "lib/svga/svga3dCaps.h"
 #include "vmcore/memory/physMemHandle.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaCmdBuffer"
-
 namespace {
 
 constexpr uint32_t kMaxLength = 0x80000;

@@ -427,14 +427,14 @@ SVGACmdStatus GenerateMipmaps(const Mipmaps& c) {
 
 using enum SVGACmdNeeds;
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<CopyBoxes>(1042, Any3DOrGuestBacked),
-    SVGACmd_Row<StretchBlt>(1043, Renderer3D),
-    SVGACmd_Row<GenerateMipmaps>(1071, Renderer3D),
-    SVGACmd_ExactRow<PresentBlt>(1180, DXContext),
-    SVGACmd_ExactRow<CopyBuffer>(1209, DX3D),
-    SVGACmd_ExactRow<CopySimpleSurface>(1211, DX),
-    SVGACmd_ExactRow<CopyWithinImage>(1238, IntraSurfaceCopy),
-    SVGACmd_ExactRow<CopyWholeSurface>(1244, DX2),
+    SVGACmd_Row<CopyBoxes>(SVGA_CMD_COPY_SURFACE, Any3DOrGuestBacked),
+    SVGACmd_Row<StretchBlt>(SVGA_CMD_STRETCH_SURFACE, Renderer3D),
+    SVGACmd_Row<GenerateMipmaps>(SVGA_CMD_GENERATE_MIPMAPS, Renderer3D),
+    SVGACmd_ExactRow<PresentBlt>(SVGA_CMD_DX_PRESENT_BLT, DXContext),
+    SVGACmd_ExactRow<CopyBuffer>(SVGA_CMD_DX_COPY_BUFFER, DX3D),
+    SVGACmd_ExactRow<CopySimpleSurface>(SVGA_CMD_DX_COPY_SIMPLE_SURFACE, DX),
+    SVGACmd_ExactRow<CopyWithinImage>(SVGA_CMD_COPY_WITHIN_IMAGE, IntraSurfaceCopy),
+    SVGACmd_ExactRow<CopyWholeSurface>(SVGA_CMD_COPY_WHOLE_SURFACE, DX2),
 };
 const SVGACmdRows rows(kRows);
 

@@ -484,19 +484,19 @@ SVGACmdStatus DrawIndexed(const DrawIndexes& words) {
 
 using enum SVGACmdNeeds;
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<ClearTargets>(1057, Renderer3D),
-    SVGACmd_Row<DrawWithDecls>(1063, Renderer3D),
-    SVGACmd_Row<BeginQuery>(1065, HostBacked3D),
-    SVGACmd_Row<EndQuery<DeliverToPointer>>(1066, HostBacked3D),
-    SVGACmd_Row<WaitForQuery>(1067, HostBacked3D),
-    SVGACmd_ExactRow<BeginQuery>(1116, GuestBacked3D),
-    SVGACmd_ExactRow<EndQuery<DeliverToMob>>(1117, GuestBacked3D),
-    SVGACmd_ExactRow<WaitForQuery>(1118, GuestBacked3D),
-    SVGACmd_Row<SetStreams>(1138, GuestBacked3D),
-    SVGACmd_Row<SetElements>(1139, GuestBacked3D),
-    SVGACmd_Row<SetDivisors>(1140, GuestBacked3D),
-    SVGACmd_Row<DrawPlain>(1141, GuestBacked3D),
-    SVGACmd_Row<DrawIndexed>(1142, GuestBacked3D),
+    SVGACmd_Row<ClearTargets>(SVGA_CMD_CLEAR, Renderer3D),
+    SVGACmd_Row<DrawWithDecls>(SVGA_CMD_DRAW_PRIMITIVES, Renderer3D),
+    SVGACmd_Row<BeginQuery>(SVGA_CMD_BEGIN_QUERY, HostBacked3D),
+    SVGACmd_Row<EndQuery<DeliverToPointer>>(SVGA_CMD_END_QUERY, HostBacked3D),
+    SVGACmd_Row<WaitForQuery>(SVGA_CMD_WAIT_FOR_QUERY, HostBacked3D),
+    SVGACmd_ExactRow<BeginQuery>(SVGA_CMD_BEGIN_GB_QUERY, GuestBacked3D),
+    SVGACmd_ExactRow<EndQuery<DeliverToMob>>(SVGA_CMD_END_GB_QUERY, GuestBacked3D),
+    SVGACmd_ExactRow<WaitForQuery>(SVGA_CMD_WAIT_FOR_GB_QUERY, GuestBacked3D),
+    SVGACmd_Row<SetStreams>(SVGA_CMD_SET_STREAMS, GuestBacked3D),
+    SVGACmd_Row<SetElements>(SVGA_CMD_SET_ELEMENTS, GuestBacked3D),
+    SVGACmd_Row<SetDivisors>(SVGA_CMD_SET_DIVISORS, GuestBacked3D),
+    SVGACmd_Row<DrawPlain>(SVGA_CMD_DRAW, GuestBacked3D),
+    SVGACmd_Row<DrawIndexed>(SVGA_CMD_DRAW_INDEXED, GuestBacked3D),
 };
 const SVGACmdRows rows(kRows);
 

@@ -356,27 +356,34 @@ SVGACmdStatus SetPredication(const Predication& c) {
 }
 
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_ExactRow<SetConstantBuffer>(1148, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetConstantBuffer>(SVGA_CMD_DX_SET_CONSTANT_BUFFER, SVGACmdNeeds::DXContext),
     SVGACmd_Row<SetObjectsOfStage<SVGA_COTABLE_SRVIEW, kSVGADXShaderResources>>(
-        1149, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<BindShader>(1150, SVGACmdNeeds::DXContext),
-    SVGACmd_Row<SetSamplers>(1151, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetObject<SVGA_COTABLE_ELEMENTLAYOUT>>(1157, SVGACmdNeeds::DXContext),
-    SVGACmd_Row<SetVertexBuffers>(1158, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetIndexBuffer>(1159, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetTopology>(1160, SVGACmdNeeds::DXContext),
-    SVGACmd_Row<SetRenderTargets>(1161, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetBlendState>(1162, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetDepthStencilState>(1163, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetObject<SVGA_COTABLE_RASTERIZERSTATE>>(1164, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetPredication>(1172, SVGACmdNeeds::DXContext),
-    SVGACmd_Row<SetStreamOutTargets>(1173, SVGACmdNeeds::DXContext),
-    SVGACmd_Row<SetViewports>(1174, SVGACmdNeeds::DXContext),
-    SVGACmd_Row<SetScissorRects>(1175, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetObject<SVGA_COTABLE_STREAMOUTPUT>>(1206, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetConstantBufferOffset<SVGA3D_SHADERTYPE_VS>>(1220, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetConstantBufferOffset<SVGA3D_SHADERTYPE_PS>>(1221, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetConstantBufferOffset<SVGA3D_SHADERTYPE_GS>>(1222, SVGACmdNeeds::DXContext),
+        SVGA_CMD_DX_SET_SHADER_RESOURCES, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<BindShader>(SVGA_CMD_DX_SET_SHADER, SVGACmdNeeds::DXContext),
+    SVGACmd_Row<SetSamplers>(SVGA_CMD_DX_SET_SAMPLERS, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetObject<SVGA_COTABLE_ELEMENTLAYOUT>>(SVGA_CMD_DX_SET_ELEMENT_LAYOUT,
+                                                            SVGACmdNeeds::DXContext),
+    SVGACmd_Row<SetVertexBuffers>(SVGA_CMD_DX_SET_VERTEX_BUFFERS, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetIndexBuffer>(SVGA_CMD_DX_SET_INDEX_BUFFER, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetTopology>(SVGA_CMD_DX_SET_TOPOLOGY, SVGACmdNeeds::DXContext),
+    SVGACmd_Row<SetRenderTargets>(SVGA_CMD_DX_SET_RENDER_TARGETS, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetBlendState>(SVGA_CMD_DX_SET_BLEND_STATE, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetDepthStencilState>(SVGA_CMD_DX_SET_DEPTH_STENCIL_STATE,
+                                           SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetObject<SVGA_COTABLE_RASTERIZERSTATE>>(SVGA_CMD_DX_SET_RASTERIZER_STATE,
+                                                              SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetPredication>(SVGA_CMD_DX_SET_PREDICATION, SVGACmdNeeds::DXContext),
+    SVGACmd_Row<SetStreamOutTargets>(SVGA_CMD_DX_SET_STREAM_OUT_TARGETS, SVGACmdNeeds::DXContext),
+    SVGACmd_Row<SetViewports>(SVGA_CMD_DX_SET_VIEWPORTS, SVGACmdNeeds::DXContext),
+    SVGACmd_Row<SetScissorRects>(SVGA_CMD_DX_SET_SCISSOR_RECTS, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetObject<SVGA_COTABLE_STREAMOUTPUT>>(SVGA_CMD_DX_SET_STREAM_OUTPUT,
+                                                           SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetConstantBufferOffset<SVGA3D_SHADERTYPE_VS>>(
+        SVGA_CMD_DX_SET_VS_CONSTANT_BUFFER_OFFSET, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetConstantBufferOffset<SVGA3D_SHADERTYPE_PS>>(
+        SVGA_CMD_DX_SET_PS_CONSTANT_BUFFER_OFFSET, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetConstantBufferOffset<SVGA3D_SHADERTYPE_GS>>(
+        SVGA_CMD_DX_SET_GS_CONSTANT_BUFFER_OFFSET, SVGACmdNeeds::DXContext),
 };
 const SVGACmdRows rows(kRows);
 

@@ -181,14 +181,14 @@ SVGACmdStatus ReadbackCOTable(const ReadbackTable& c) {
 }
 
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_ExactRow<Define>(1143, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Destroy>(1144, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Bind>(1145, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Readback>(1146, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Invalidate>(1147, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetCOTable<Objects::Drop>>(1207, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<ReadbackCOTable>(1208, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetCOTable<Objects::Keep>>(1237, SVGACmdNeeds::GrowOTable),
+    SVGACmd_ExactRow<Define>(SVGA_CMD_DX_DEFINE_CONTEXT, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Destroy>(SVGA_CMD_DX_DESTROY_CONTEXT, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Bind>(SVGA_CMD_DX_BIND_CONTEXT, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Readback>(SVGA_CMD_DX_READBACK_CONTEXT, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Invalidate>(SVGA_CMD_DX_INVALIDATE_CONTEXT, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetCOTable<Objects::Drop>>(SVGA_CMD_DX_SET_COTABLE, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<ReadbackCOTable>(SVGA_CMD_DX_READBACK_COTABLE, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetCOTable<Objects::Keep>>(SVGA_CMD_DX_GROW_COTABLE, SVGACmdNeeds::GrowOTable),
 };
 const SVGACmdRows rows(kRows);
 

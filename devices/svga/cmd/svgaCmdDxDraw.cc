@@ -360,23 +360,25 @@ SVGACmdStatus PredResolveCopy(const Resolve& c) {
 }
 
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_ExactRow<RunDrawPlain>(1152, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<RunDrawIndexed>(1153, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<RunDrawInstanced>(1154, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<RunDrawIndexedInstanced>(1155, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<RunDrawAuto>(1156, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<ClearRenderTargetView>(1176, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<ClearDepthStencilView>(1177, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<PredCopyRegion>(1178, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<RunDrawPlain>(SVGA_CMD_DX_DRAW, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<RunDrawIndexed>(SVGA_CMD_DX_DRAW_INDEXED, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<RunDrawInstanced>(SVGA_CMD_DX_DRAW_INSTANCED, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<RunDrawIndexedInstanced>(SVGA_CMD_DX_DRAW_INDEXED_INSTANCED,
+                                              SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<RunDrawAuto>(SVGA_CMD_DX_DRAW_AUTO, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<ClearRenderTargetView>(SVGA_CMD_DX_CLEAR_RTVIEW, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<ClearDepthStencilView>(SVGA_CMD_DX_CLEAR_DSVIEW, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<PredCopyRegion>(SVGA_CMD_DX_PRED_COPY_REGION, SVGACmdNeeds::DXContext),
     SVGACmd_ExactRow<
         PredCopyWhole<SVGA3dSurface_CanCopy, HasSameExtent, &MKSRenderOpsTable::DXPredCopy>>(
-        1179, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<GenerateMips>(1181, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<ResolveCopy>(1240, SVGACmdNeeds::SM41),
-    SVGACmd_ExactRow<PredResolveCopy>(1241, SVGACmdNeeds::SM41),
-    SVGACmd_ExactRow<PredConvertRegion>(1242, SVGACmdNeeds::SM41),
+        SVGA_CMD_DX_PRED_COPY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<GenerateMips>(SVGA_CMD_DX_GENERATE_MIPMAPS, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<ResolveCopy>(SVGA_CMD_DX_RESOLVE_COPY, SVGACmdNeeds::SM41),
+    SVGACmd_ExactRow<PredResolveCopy>(SVGA_CMD_DX_PRED_RESOLVE_COPY, SVGACmdNeeds::SM41),
+    SVGACmd_ExactRow<PredConvertRegion>(SVGA_CMD_DX_PRED_CONVERT_REGION, SVGACmdNeeds::SM41),
     SVGACmd_ExactRow<PredCopyWhole<SVGA3dSurface_CanCopyCrossClass, HasSameBytes,
-                                   &MKSRenderOpsTable::DXPredConvert>>(1243, SVGACmdNeeds::SM41),
+                                   &MKSRenderOpsTable::DXPredConvert>>(SVGA_CMD_DX_PRED_CONVERT,
+                                                                       SVGACmdNeeds::SM41),
 };
 const SVGACmdRows rows(kRows);
 

@@ -196,16 +196,16 @@ SVGACmdStatus ReadbackAll(const ContextId& c) {
 }
 
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_ExactRow<Define>(1165, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Destroy>(1166, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Bind>(1167, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<SetOffset>(1168, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Begin>(1169, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<End>(1170, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Readback>(1171, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<Move>(1212, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<BindAll>(1213, SVGACmdNeeds::DXContext),
-    SVGACmd_ExactRow<ReadbackAll>(1214, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Define>(SVGA_CMD_DX_DEFINE_QUERY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Destroy>(SVGA_CMD_DX_DESTROY_QUERY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Bind>(SVGA_CMD_DX_BIND_QUERY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<SetOffset>(SVGA_CMD_DX_SET_QUERY_OFFSET, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Begin>(SVGA_CMD_DX_BEGIN_QUERY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<End>(SVGA_CMD_DX_END_QUERY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Readback>(SVGA_CMD_DX_READBACK_QUERY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<Move>(SVGA_CMD_DX_MOVE_QUERY, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<BindAll>(SVGA_CMD_DX_BIND_ALL_QUERIES, SVGACmdNeeds::DXContext),
+    SVGACmd_ExactRow<ReadbackAll>(SVGA_CMD_DX_READBACK_ALL_QUERIES, SVGACmdNeeds::DXContext),
 };
 const SVGACmdRows rows(kRows);
 

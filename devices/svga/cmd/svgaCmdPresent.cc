@@ -369,14 +369,14 @@ SVGACmdStatus ReadTarget(const ReadTargetCommand& c) {
 using Needs = SVGACmdNeeds;
 
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<PresentSurface>(1058, Needs::Capability3D),
-    SVGACmd_Row<ReadScreenBack>(1068, Needs::Capability3D),
-    SVGACmd_Row<BlitToScreen>(1069, Needs::Renderer3D),
-    SVGACmd_ExactRow<DefineTarget>(1124, Needs::GuestBacked),
-    SVGACmd_ExactRow<DestroyTarget>(1125, Needs::GuestBacked),
-    SVGACmd_ExactRow<BindTarget>(1126, Needs::GuestBacked),
-    SVGACmd_ExactRow<UpdateTarget>(1127, Needs::GuestBacked),
-    SVGACmd_ExactRow<ReadTarget>(1227, Needs::PriorityQueue),
+    SVGACmd_Row<PresentSurface>(SVGA_CMD_PRESENT, Needs::Capability3D),
+    SVGACmd_Row<ReadScreenBack>(SVGA_CMD_PRESENT_READBACK, Needs::Capability3D),
+    SVGACmd_Row<BlitToScreen>(SVGA_CMD_BLIT_SURFACE_TO_SCREEN, Needs::Renderer3D),
+    SVGACmd_ExactRow<DefineTarget>(SVGA_CMD_DEFINE_SCREEN_TARGET, Needs::GuestBacked),
+    SVGACmd_ExactRow<DestroyTarget>(SVGA_CMD_DESTROY_SCREEN_TARGET, Needs::GuestBacked),
+    SVGACmd_ExactRow<BindTarget>(SVGA_CMD_BIND_SCREEN_TARGET, Needs::GuestBacked),
+    SVGACmd_ExactRow<UpdateTarget>(SVGA_CMD_UPDATE_SCREEN_TARGET, Needs::GuestBacked),
+    SVGACmd_ExactRow<ReadTarget>(SVGA_CMD_READ_SCREEN_TARGET, Needs::PriorityQueue),
 };
 const SVGACmdRows rows(kRows);
 

@@ -12,9 +12,6 @@
 #include "lib/user/msg.h"
 #include "mks/swb/renderMain.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaCmdReader"
-
 namespace {
 
 SVGACmdRows* first;

@@ -249,9 +249,12 @@ SVGACmdStatus ClearTypeBlend(const Text& c, Words more) {
 
 using enum SVGACmdNeeds;
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<BitBlt>(1259, LogicOps),     SVGACmd_Row<TransparentBlt>(1260, LogicOps),
-    SVGACmd_Row<StretchBlt>(1261, LogicOps), SVGACmd_Row<ColorFill>(1262, LogicOps),
-    SVGACmd_Row<AlphaBlend>(1263, LogicOps), SVGACmd_Row<ClearTypeBlend>(1264, LogicOps),
+    SVGACmd_Row<BitBlt>(SVGA_CMD_BIT_BLT, LogicOps),
+    SVGACmd_Row<TransparentBlt>(SVGA_CMD_TRANSPARENT_BLT, LogicOps),
+    SVGACmd_Row<StretchBlt>(SVGA_CMD_STRETCH_BLT, LogicOps),
+    SVGACmd_Row<ColorFill>(SVGA_CMD_COLOR_FILL, LogicOps),
+    SVGACmd_Row<AlphaBlend>(SVGA_CMD_ALPHA_BLEND, LogicOps),
+    SVGACmd_Row<ClearTypeBlend>(SVGA_CMD_CLEAR_TYPE_BLEND, LogicOps),
 };
 const SVGACmdRows rows(kRows);
 

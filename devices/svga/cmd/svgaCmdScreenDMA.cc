@@ -223,8 +223,8 @@ SVGACmdStatus CopyTarget(const TargetDMA& c) {
 }
 
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<CopyObject>(1082, SVGACmdNeeds::Nothing),
-    SVGACmd_ExactRow<CopyTarget>(1131, SVGACmdNeeds::GuestBacked),
+    SVGACmd_Row<CopyObject>(SVGA_CMD_SCREEN_DMA, SVGACmdNeeds::Nothing),
+    SVGACmd_ExactRow<CopyTarget>(SVGA_CMD_COPY_SCREEN_TARGET, SVGACmdNeeds::GuestBacked),
 };
 const SVGACmdRows rows(kRows);
 

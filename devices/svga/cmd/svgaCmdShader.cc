@@ -94,11 +94,11 @@ SVGACmdStatus BindGB(const BindShader& c) {
 
 using enum SVGACmdNeeds;
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<Define>(1059, HostBacked3D),
-    SVGACmd_Row<Destroy>(1060, HostBacked3D),
-    SVGACmd_ExactRow<DefineGB>(1112, GuestBacked3D),
-    SVGACmd_ExactRow<DestroyGB>(1113, GuestBacked3D),
-    SVGACmd_ExactRow<BindGB>(1114, GuestBacked3D),
+    SVGACmd_Row<Define>(SVGA_CMD_DEFINE_SHADER, HostBacked3D),
+    SVGACmd_Row<Destroy>(SVGA_CMD_DESTROY_SHADER, HostBacked3D),
+    SVGACmd_ExactRow<DefineGB>(SVGA_CMD_DEFINE_GB_SHADER, GuestBacked3D),
+    SVGACmd_ExactRow<DestroyGB>(SVGA_CMD_DESTROY_GB_SHADER, GuestBacked3D),
+    SVGACmd_ExactRow<BindGB>(SVGA_CMD_BIND_GB_SHADER, GuestBacked3D),
 };
 const SVGACmdRows rows(kRows);
 

@@ -330,10 +330,10 @@ SVGACmdStatus CopyToBuffer(const ToBuffer& c) {
 
 using enum SVGACmdNeeds;
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<CopyWithMemory>(1044, Capability3D),
-    SVGACmd_ExactRow<CopyFromBuffer>(1210, DX3D),
-    SVGACmd_ExactRow<PredicatedCopyFromBuffer>(1215, DXContext),
-    SVGACmd_ExactRow<CopyToBuffer>(1257, DX23D),
+    SVGACmd_Row<CopyWithMemory>(SVGA_CMD_SURFACE_DMA, Capability3D),
+    SVGACmd_ExactRow<CopyFromBuffer>(SVGA_CMD_DX_TRANSFER_FROM_BUFFER, DX3D),
+    SVGACmd_ExactRow<PredicatedCopyFromBuffer>(SVGA_CMD_DX_PRED_TRANSFER_FROM_BUFFER, DXContext),
+    SVGACmd_ExactRow<CopyToBuffer>(SVGA_CMD_DX_TRANSFER_TO_BUFFER, DX23D),
 };
 const SVGACmdRows rows(kRows);
 

@@ -9,7 +9,7 @@
 //     SVGACmdStatus CopyRect(const RectCopy& command, std::span<const uint32_t> more);
 //
 //     constexpr SVGACmdRow kRows[] = {
-//         SVGACmd_Row<CopyRect>(3, SVGACmdNeeds::RectCopy),
+//         SVGACmd_Row<CopyRect>(SVGA_CMD_RECT_COPY, SVGACmdNeeds::RectCopy),
 //     };
 //     const SVGACmdRows rows(kRows);
 //
@@ -27,6 +27,8 @@
 #include <cstdint>
 #include <span>
 #include <type_traits>
+
+#include "devices/svga/cmd/svgaCommandId.h"
 
 enum class SVGACmdStatus : uint8_t {
     Done,
@@ -133,7 +135,7 @@ SVGACmdStatus Run(const SVGACommand& command) {
 // The row of a handler that takes a record of 32-bit words, and, if it has a second argument, what
 // follows it. `countMore` is for 2D commands.
 template <auto handler>
-constexpr SVGACmdRow SVGACmd_Row(uint16_t id, SVGACmdNeeds needs,
+constexpr SVGACmdRow SVGACmd_Row(SVGACommandId id, SVGACmdNeeds needs,
                                  uint32_t (*countMore)(std::span<const uint32_t>) = nullptr) {
     using Called = svgaCommand::Signature<decltype(handler)>;
     using Record = typename Called::Record;
@@ -148,7 +150,7 @@ constexpr SVGACmdRow SVGACmd_Row(uint16_t id, SVGACmdNeeds needs,
 
 // The same for a 3D command that consists of the record alone.
 template <auto handler>
-constexpr SVGACmdRow SVGACmd_ExactRow(uint16_t id, SVGACmdNeeds needs) {
+constexpr SVGACmdRow SVGACmd_ExactRow(SVGACommandId id, SVGACmdNeeds needs) {
     static_assert(!svgaCommand::Signature<decltype(handler)>::kMore);
     SVGACmdRow row = SVGACmd_Row<handler>(id, needs);
     row.isExact = true;

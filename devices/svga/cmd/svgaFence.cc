@@ -15,9 +15,6 @@
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/monitorAction.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaFence"
-
 namespace {
 
 constexpr uint32_t kRingSize = 1024;

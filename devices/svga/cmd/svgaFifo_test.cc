@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/cmd/svgaFence.h"
 #include "devices/svga/memory/svgaGMR.h"
 #include "devices/svga/screen/svgaScreen.h"
@@ -21,21 +22,7 @@ using svgaGuest::kPorts;
 using svgaGuest::Words;
 
 enum CommandId : uint32_t {
-    UPDATE = 1,
-    RECT_COPY = 3,
-    RECT_ROP_COPY = 14,
-    DEFINE_CURSOR = 19,
-    FENCE = 30,
-    ESCAPE = 33,
-    DEFINE_SCREEN = 34,
-    DESTROY_SCREEN = 35,
-    DEFINE_GMRFB = 36,
-    BLIT_TO_SCREEN = 37,
-    BLIT_FROM_SCREEN = 38,
-    DEFINE_GMR2 = 41,
-    REMAP_GMR2 = 42,
     OLD_3D = 1002,
-    NEW_3D = 1040,
 };
 
 constexpr uint32_t kMin = SVGA_FIFO_REGISTERS;  // words
@@ -101,11 +88,11 @@ class SVGACommands : public svgaGuest::Guest {
 TEST_F(SVGACommands, PassesFencesInOrder) {
     Set(SVGA_REG_IRQ_MASK, SVGA_IRQ_FENCE_GOAL);
     Fifo(SVGA_FIFO_FENCE_GOAL) = 8;
-    Run({FENCE, 7});
+    Run({SVGA_CMD_FENCE, 7});
     EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 7u);
     EXPECT_EQ(TakeIrqs(), uint32_t{SVGA_IRQ_ANY_FENCE} | SVGA_IRQ_FIFO_PROGRESS);
     EXPECT_EQ(svgaUser.shared->irqLevel, 0u);
-    Run({FENCE, 8});
+    Run({SVGA_CMD_FENCE, 8});
     EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 8u);
     DeliverMessages();
     EXPECT_NE(svgaUser.shared->irqLevel, 0u);
@@ -119,33 +106,34 @@ TEST_F(SVGACommands, GoOnBehindCommandsThatNobodyServes) {
         {4, 0, 33, 2, 9, 9, 9, 9},  // two words a row
         {23, 0, 0, 9, 3, 0, 9, 9},  // six bytes
         {OLD_3D, 0, 0, 0, 0, 0, 0, 1, 9, 9, 9, 9, 9, 9},
-        {NEW_3D, 8, 9, 9},
+        {SVGA_CMD_DEFINE_SURFACE, 8, 9, 9},
         {500},
         {5000},
-        {ESCAPE, 1, 5, 9, 9},                  // a name space that nobody has
-        {RECT_ROP_COPY, 0, 0, 1, 1, 8, 8, 5},  // not a copy
-        {DESTROY_SCREEN, 3},
+        {SVGA_CMD_ESCAPE, 1, 5, 9, 9},                  // a name space that nobody has
+        {SVGA_CMD_RECT_ROP_COPY, 0, 0, 1, 1, 8, 8, 5},  // not a copy
+        {SVGA_CMD_DESTROY_SCREEN, 3},
     };
     uint32_t fence = 0;
     for (const Words& words : kCases) {
         SCOPED_TRACE(words[0]);
         for (int round = 0; round < 5; round++) {  // at any place of the ring
             Put(words);
-            Run({FENCE, ++fence});
+            Run({SVGA_CMD_FENCE, ++fence});
             ASSERT_EQ(Fifo(SVGA_FIFO_FENCE), fence);
         }
     }
     // Lengths that can't be: the header alone is skipped.
-    for (const Words& words : {Words{4, 0, 0xFFFFFFFF, 0xFFFFFFFF}, Words{NEW_3D, 0xFFFFFFFC},
-                               Words{1000, 0, 0, 0x80000000, 0x80000000, 1, 0, 0, 0}}) {
+    for (const Words& words :
+         {Words{4, 0, 0xFFFFFFFF, 0xFFFFFFFF}, Words{SVGA_CMD_DEFINE_SURFACE, 0xFFFFFFFC},
+          Words{1000, 0, 0, 0x80000000, 0x80000000, 1, 0, 0, 0}}) {
         Put(words);
-        Run({FENCE, ++fence});
+        Run({SVGA_CMD_FENCE, ++fence});
         EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), fence);
     }
 }
 
 TEST_F(SVGACommands, WaitForTheRestOfACommand) {
-    Put({FENCE});
+    Put({SVGA_CMD_FENCE});
     Sync();
     EXPECT_EQ(Fifo(SVGA_FIFO_STOP), kMin * 4);
     Run({1});
@@ -155,7 +143,7 @@ TEST_F(SVGACommands, WaitForTheRestOfACommand) {
     Words payload(100, 0);
     payload[0] = 0x30001;
     payload[1] = 1;
-    Run({ESCAPE, 0, 400});
+    Run({SVGA_CMD_ESCAPE, 0, 400});
     for (size_t i = 0; i < payload.size(); i += 50) {
         EXPECT_FALSE(SVGAScreen_HasFullscreenHint());
         Run({payload.begin() + static_cast<ptrdiff_t>(i),
@@ -177,9 +165,9 @@ TEST_F(SVGACommands, AreLeftAloneWhileTheRegistersMakeNoSense) {
         EXPECT_EQ(Fifo(SVGA_FIFO_STOP), registers[3] * 4);
     }
     StartFifo(SVGA_FIFO_CAPABILITIES);  // no room for more registers
-    Run({FENCE, 5, UPDATE, 0, 0, 1, 1});
+    Run({SVGA_CMD_FENCE, 5, SVGA_CMD_UPDATE, 0, 0, 1, 1});
     EXPECT_EQ(Fifo(SVGA_FIFO_STOP), Fifo(SVGA_FIFO_NEXT_CMD));
-    EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), uint32_t{UPDATE});  // the word is the command's
+    EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), uint32_t{SVGA_CMD_UPDATE});  // the word is the command's
 }
 
 // ---- What the commands do ----------------------------------------------------------------------
@@ -187,10 +175,10 @@ TEST_F(SVGACommands, AreLeftAloneWhileTheRegistersMakeNoSense) {
 TEST_F(SVGACommands, ShowWhatTheGuestHasDrawn) {
     Draw(4, 0x112233, 1);
     svgaGuest::written = {};
-    Run({UPDATE, 0, 0, 8, 8});
+    Run({SVGA_CMD_UPDATE, 0, 0, 8, 8});
     RunFrame();
     EXPECT_EQ(PixelOf(0, 1, 0), 0x112233u);
-    Run({RECT_COPY, 1, 0, 100, 100, 4, 4});
+    Run({SVGA_CMD_RECT_COPY, 1, 0, 100, 100, 4, 4});
     RunFrame();
     EXPECT_EQ(PixelOf(0, 100, 100), 0x112233u);
 }
@@ -217,29 +205,32 @@ TEST_F(SVGACommands, LeaveTheFrameBufferWhenTheRendererIsLost) {
 TEST_F(SVGACommands, DefineScreensAndFillThem) {
     constexpr uint32_t kPixels = 0x100000;  // in the frame buffer
     Draw(kPixels, 0x445566, 64);
-    Run({DEFINE_SCREEN, 27, 0, 3, 64, 32, 0, 0});
+    Run({SVGA_CMD_DEFINE_SCREEN, 27, 0, 3, 64, 32, 0, 0});
     EXPECT_EQ(SVGAScreen_CurrentType(), SVGAScreenType::RegisterMode);
     // A longer definition than the adapter knows.
-    Run({DEFINE_SCREEN, 60, 2, 3, 64, 32, 0, 0, kSVGAGMRFrameBuffer, 0, 256, 0, 7, 7, 7, 7});
+    Run({SVGA_CMD_DEFINE_SCREEN, 60, 2, 3, 64, 32, 0, 0, kSVGAGMRFrameBuffer, 0, 256, 0, 7, 7, 7,
+         7});
     ASSERT_THAT(SVGAScreen_GetAll(), SizeIs(1));
-    Run({DEFINE_GMRFB, kSVGAGMRFrameBuffer, kPixels, 256, 0x1820});
-    Run({DEFINE_GMRFB, kSVGAGMRFrameBuffer, 0, 0, 0x11820});         // refused
-    Run({DEFINE_GMRFB, kSVGAGMRFrameBuffer, kPixels, 256, 0x6308});  // refused: it has no palette
-    Run({BLIT_TO_SCREEN, 0x7FFFFFFF, 0, 0xFFFFFFF0, 0, 70, 1, 2});
-    Run({BLIT_TO_SCREEN, 0, 0, 60, 0, 70, 1, 2});
+    Run({SVGA_CMD_DEFINE_GMRFB, kSVGAGMRFrameBuffer, kPixels, 256, 0x1820});
+    Run({SVGA_CMD_DEFINE_GMRFB, kSVGAGMRFrameBuffer, 0, 0, 0x11820});  // refused
+    Run({SVGA_CMD_DEFINE_GMRFB, kSVGAGMRFrameBuffer, kPixels, 256,
+         0x6308});  // refused: it has no palette
+    Run({SVGA_CMD_BLIT_GMRFB_TO_SCREEN, 0x7FFFFFFF, 0, 0xFFFFFFF0, 0, 70, 1, 2});
+    Run({SVGA_CMD_BLIT_GMRFB_TO_SCREEN, 0, 0, 60, 0, 70, 1, 2});
     RunFrame();
     EXPECT_EQ(PixelOf(2, 63, 0), 0x445566u);
     EXPECT_EQ(PixelOf(2, 59, 0), 0u);
-    Run({BLIT_FROM_SCREEN, 2, 1, 63, 0, 64, 1, 2});
+    Run({SVGA_CMD_BLIT_SCREEN_TO_GMRFB, 2, 1, 63, 0, 64, 1, 2});
     uint32_t pixel;
     memcpy(&pixel, svgaUser.frameBuffer + kPixels + 256 + 8, sizeof pixel);
     EXPECT_EQ(pixel & 0xFFFFFF, 0x445566u);
-    Run({DESTROY_SCREEN, 2});
+    Run({SVGA_CMD_DESTROY_SCREEN, 2});
     EXPECT_THAT(SVGAScreen_GetAll(), SizeIs(0));
 }
 
 TEST_F(SVGACommands, DefineRegions) {
-    Run({DEFINE_GMR2, 5, 3, REMAP_GMR2, 5, 0, 0, 2, 0x30, 0x32, REMAP_GMR2, 5, 6, 2, 1, 0x40, 0});
+    Run({SVGA_CMD_DEFINE_GMR2, 5, 3, SVGA_CMD_REMAP_GMR2, 5, 0, 0, 2, 0x30, 0x32,
+         SVGA_CMD_REMAP_GMR2, 5, 6, 2, 1, 0x40, 0});
     const SVGAUserLockScope lock;
     for (const uint32_t page : {0x30, 0x32, 0x40}) {
         Poke(page * kPageSize, page);
@@ -258,8 +249,8 @@ TEST_F(SVGACommands, LayFilmsOverTheScreen) {
     constexpr uint32_t kYV12 = 0x32315659;
     constexpr uint32_t kData = 0x200000;
     const auto escape = [&](Words payload) {
-        payload.insert(payload.begin(),
-                       {ESCAPE, 0, static_cast<uint32_t>(payload.size() * sizeof(uint32_t))});
+        payload.insert(payload.begin(), {SVGA_CMD_ESCAPE, 0,
+                                         static_cast<uint32_t>(payload.size() * sizeof(uint32_t))});
         Run(payload);
     };
     const auto show = [&](uint32_t unit, uint32_t format, uint32_t width, uint32_t pitch) {
@@ -272,7 +263,7 @@ TEST_F(SVGACommands, LayFilmsOverTheScreen) {
         RunFrame();
         return PixelOf(0, 9, 9);
     };
-    Run({UPDATE, 0, 0, 640, 480});
+    Run({SVGA_CMD_UPDATE, 0, 0, 640, 480});
     memset(svgaUser.frameBuffer + kData, 0x80, 0x1000);  // grey
     EXPECT_NEAR(show(0, kYUY2, 4, 8) & 0xFF, 0x82, 4);
     EXPECT_EQ(show(0, kYUY2, 4, 7), 0u);  // rows that overlap
@@ -292,15 +283,23 @@ TEST_F(SVGACommands, ComeInBuffers) {
         Words words;
         uint32_t status, errorOffset;
     } kCases[] = {
-        {"fence", {.length = 8}, {FENCE, 11}, SVGA_CB_COMPLETED, 0},
+        {"fence", {.length = 8}, {SVGA_CMD_FENCE, 11}, SVGA_CB_COMPLETED, 0},
         {"empty", {.length = 0}, {}, SVGA_CB_COMPLETED, 0},
-        {"stray bytes", {.length = 10}, {FENCE, 12, 0}, SVGA_CB_COMMAND_ERROR, 8},
-        {"half a command", {.length = 12}, {FENCE, 13, FENCE}, SVGA_CB_COMMAND_ERROR, 12},
-        {"unknown", {.length = 12}, {500, FENCE, 14}, SVGA_CB_COMMAND_ERROR, 4},
+        {"stray bytes", {.length = 10}, {SVGA_CMD_FENCE, 12, 0}, SVGA_CB_COMMAND_ERROR, 8},
+        {"half a command",
+         {.length = 12},
+         {SVGA_CMD_FENCE, 13, SVGA_CMD_FENCE},
+         SVGA_CB_COMMAND_ERROR,
+         12},
+        {"unknown", {.length = 12}, {500, SVGA_CMD_FENCE, 14}, SVGA_CB_COMMAND_ERROR, 4},
         {"too long", {.length = 0x80001}, {}, SVGA_CB_HEADER_ERROR, 0},
         {"in the midst", {.length = 16, .offset = 20}, {}, SVGA_CB_HEADER_ERROR, 0},
         {"nowhere", {.length = 8, .commands = ~0ull - 3}, {}, SVGA_CB_HEADER_ERROR, 0},
-        {"of 3D", {.flags = SVGA_CB_DX_CONTEXT, .length = 8}, {FENCE, 1}, SVGA_CB_HEADER_ERROR, 0},
+        {"of 3D",
+         {.flags = SVGA_CB_DX_CONTEXT, .length = 8},
+         {SVGA_CMD_FENCE, 1},
+         SVGA_CB_HEADER_ERROR,
+         0},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.name);
@@ -316,11 +315,28 @@ TEST_F(SVGACommands, ComeInBuffers) {
     EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 13u);
 }
 
+// A driver that hasn't heard of an error yet goes on submitting.
+TEST_F(SVGACommands, WaitInBuffersUntilTheirContextGoesOn) {
+    SwitchContext(true);
+    Submit({.length = 4}, {500});
+    ASSERT_EQ(WaitForBuffer().status, uint32_t{SVGA_CB_COMMAND_ERROR});
+    for (uint32_t slot = 1; slot < 4; slot++) {
+        Submit({.length = 8}, {SVGA_CMD_FENCE, 100 + slot}, 0, slot);
+        EXPECT_EQ(Peek<SVGACBHeader>(kHeader + slot * kHeaderStep).status, 0u);
+    }
+    SwitchContext(true);
+    for (uint32_t slot = 1; slot < 4; slot++) {
+        EXPECT_EQ(WaitForBuffer(slot).status, uint32_t{SVGA_CB_COMPLETED});
+    }
+    EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 103u);
+}
+
 TEST_F(SVGACommands, ComeInAsManyBuffersAsTheRingHas) {
     SwitchContext(true);
     for (uint32_t round = 0; round < 4; round++) {
         for (uint32_t slot = 0; slot < 32; slot++) {
-            Submit({.flags = SVGA_CB_NO_IRQ, .length = 8}, {FENCE, round * 32 + slot}, 0, slot);
+            Submit({.flags = SVGA_CB_NO_IRQ, .length = 8}, {SVGA_CMD_FENCE, round * 32 + slot}, 0,
+                   slot);
         }
         for (uint32_t slot = 0; slot < 32; slot++) {
             ASSERT_EQ(WaitForBuffer(slot).status, uint32_t{SVGA_CB_COMPLETED});
@@ -333,7 +349,7 @@ TEST_F(SVGACommands, OfABufferEndWhereTheGuestStopsThem) {
     SwitchContext(true);
     Words words;
     for (uint32_t i = 1; i <= 60'000; i++) {
-        words.insert(words.end(), {FENCE, i});
+        words.insert(words.end(), {SVGA_CMD_FENCE, i});
     }
     Submit({.length = static_cast<uint32_t>(words.size() * 4), .commands = 0x100000}, words);
     const SVGACBHeader stop = {.length = 8, .commands = 0x8000};
@@ -407,7 +423,7 @@ TEST_F(SVGACommands, WaitForTheRendererAndTheMonitor) {
 // ---- Checkpoints -------------------------------------------------------------------------------
 
 TEST_F(SVGACommands, SurviveACheckpoint) {
-    Run({ESCAPE, 0, 16, 0x30001, 1});  // two more words are to come
+    Run({SVGA_CMD_ESCAPE, 0, 16, 0x30001, 1});  // two more words are to come
     TestCheckpoint checkpoint;
     ASSERT_EQ(checkpoint.Save("SVGA"), CHECKPOINT_DONE);
     const auto restore = [&](TestCheckpoint* from) {
@@ -419,7 +435,7 @@ TEST_F(SVGACommands, SurviveACheckpoint) {
     ASSERT_EQ(restore(&checkpoint), CHECKPOINT_DONE);
     svgaUser.shared->paused = 0;
     EXPECT_FALSE(SVGAScreen_HasFullscreenHint());
-    Run({0, 0, FENCE, 3});
+    Run({0, 0, SVGA_CMD_FENCE, 3});
     EXPECT_TRUE(SVGAScreen_HasFullscreenHint());
     EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 3u);
 
@@ -454,10 +470,22 @@ TEST_F(SVGACommands, EndNothingWhateverTheyAre) {
         Words words;
         if (i % 4 < 2) {  // a screen and a rectangle in guest memory, for those that copy
             const auto format = static_cast<uint32_t>(8 * (random() % 5) | (random() % 33) << 8);
-            words = {DEFINE_SCREEN,       28,       0,        3,     64, 32, 0, 0, DEFINE_GMRFB,
-                     kSVGAGMRFrameBuffer, number(), number(), format};
+            words = {SVGA_CMD_DEFINE_SCREEN,
+                     28,
+                     0,
+                     3,
+                     64,
+                     32,
+                     0,
+                     0,
+                     SVGA_CMD_DEFINE_GMRFB,
+                     kSVGAGMRFrameBuffer,
+                     number(),
+                     number(),
+                     format};
         }
-        words.push_back(random() % 4 == 0 ? BLIT_TO_SCREEN + random() % 2 : random() % 48);
+        words.push_back(random() % 4 == 0 ? SVGA_CMD_BLIT_GMRFB_TO_SCREEN + random() % 2
+                                          : random() % 48);
         for (uint32_t word = random() % 16; word > 0; word--) {
             words.push_back(number());
         }
@@ -477,7 +505,7 @@ TEST_F(SVGACommands, EndNothingWhateverTheyAre) {
     isDone = true;
     other.join();
     StartFifo();
-    Run({FENCE, 77});
+    Run({SVGA_CMD_FENCE, 77});
     EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 77u);
 }
 

@@ -11,9 +11,6 @@
 #include "lib/panic/panic.h"
 #include "mks/main/mksLocks.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaDX"
-
 namespace {
 
 using Table = SVGAObjectTable<SVGADXObject>;

@@ -18,9 +18,6 @@
 #include "lib/svga/svgaObjectTable.h"
 #include "mks/main/mksLocks.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaDXContext"
-
 namespace {
 
 constexpr uint32_t kMaxContexts = 256;

@@ -14,9 +14,6 @@
 #include "lib/svga/svgaObjectTable.h"
 #include "mks/main/mksLocks.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaDXQuery"
-
 namespace {
 
 constexpr uint32_t kMaxQueries = 4096;

@@ -3,6 +3,7 @@
 // what the renderer draws by itself.
 #include <gmock/gmock.h>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/testing/svgaDXDriver.h"
 #include "devices/svga/testing/svgaGLGuest.h"
 #include "mks/renderers/gl/testing/glCaseTexture.h"
@@ -107,8 +108,8 @@ TEST_F(SVGADXScene, FindsNewMemory) {
     }
     const Mob other = DefineMob(context.texture.mob.size);
     Write(other.address, scene.draws[0].texels);
-    Put(1099, {context.texture.sid, other.id});
-    Put(1153, {static_cast<uint32_t>(scene.draws[0].indexes.size()), 0, 0});
+    Put(SVGA_CMD_BIND_GB_SURFACE, {context.texture.sid, other.id});
+    Put(SVGA_CMD_DX_DRAW_INDEXED, {static_cast<uint32_t>(scene.draws[0].indexes.size()), 0, 0});
     ASSERT_EQ(Flush(0), SVGA_CB_COMPLETED) << ErrorOffset();
     ExpectDrawn(scene, context, Finish(context));
 }
@@ -133,13 +134,13 @@ TEST_F(SVGADXScene, IsShown) {
     constexpr uint32_t kHeight = 200;
     const DXScene scene = DXScene_Read(kScenes + "scene-dx10-instances");
     DXContext context = Begin(0, scene, kWidth, kHeight, SVGA3D_SURFACE_SCREENTARGET);
-    Put(1124, {kScreen, kWidth, kHeight, 0, 0, 1, 0});
-    Put(1126, {kScreen, context.target.sid, 0, 0});
+    Put(SVGA_CMD_DEFINE_SCREEN_TARGET, {kScreen, kWidth, kHeight, 0, 0, 1, 0});
+    Put(SVGA_CMD_BIND_SCREEN_TARGET, {kScreen, context.target.sid, 0, 0});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
     for (const DXSceneDraw& draw : scene.draws) {
         Draw(&context, draw);
     }
-    Put(1127, {kScreen, 0, 0, kWidth, kHeight});
+    Put(SVGA_CMD_UPDATE_SCREEN_TARGET, {kScreen, 0, 0, kWidth, kHeight});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
     RunFrame();
     ExpectDrawn(scene, context, ReadScreen(kWidth, kHeight));
@@ -152,8 +153,8 @@ TEST_F(SVGADXScene, FilmsOfOddWidthAreWhole) {
     constexpr uint32_t kEscape = 33;
     constexpr uint32_t kPlace = 8, kScreenSize = 64;
     const DXContext context = Begin(0, {}, kScreenSize, kScreenSize, SVGA3D_SURFACE_SCREENTARGET);
-    Put(1124, {0, kScreenSize, kScreenSize, 0, 0, 1, 0});
-    Put(1126, {0, context.target.sid, 0, 0});
+    Put(SVGA_CMD_DEFINE_SCREEN_TARGET, {0, kScreenSize, kScreenSize, 0, 0, 1, 0});
+    Put(SVGA_CMD_BIND_SCREEN_TARGET, {0, context.target.sid, 0, 0});
     for (uint32_t y = 0; y < kHeight; y++) {
         constexpr uint8_t kRow[kPitch] = {0x80, 0x10, 0x80, 0x10, 0x50, 0x80, 0xF0, 0x10};
         memcpy(svgaUser.frameBuffer + kData + y * kPitch, kRow, sizeof kRow);
@@ -164,7 +165,7 @@ TEST_F(SVGADXScene, FilmsOfOddWidthAreWhole) {
         PutWords({kEscape, 0, 16, 0x20001, 0, i, values[i]});
     }
     PutWords({kEscape, 0, 8, 0x20002, 0});
-    Put(1127, {0, 0, 0, kScreenSize, kScreenSize});
+    Put(SVGA_CMD_UPDATE_SCREEN_TARGET, {0, 0, 0, kScreenSize, kScreenSize});
     EXPECT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
     RunFrame();
     const std::vector<uint32_t> pixels = ReadScreen(kScreenSize, kScreenSize);
@@ -206,31 +207,31 @@ void SVGADXShaders::Begin(uint32_t cid, const ShaderCase& test) {
     const Svga3dExtent extent = {test.width, test.height, 1};
     const Surface depth = DefineSurface(
         {.format = kDepth, .extent = extent, .flags = SVGA3D_SURFACE_BIND_DEPTH_STENCIL});
-    Put(1189, {0, depth.sid, kDepth, SVGADX_TEXTURE2D, 0, 0, 1, 0});
+    Put(SVGA_CMD_DX_DEFINE_DSVIEW, {0, depth.sid, kDepth, SVGADX_TEXTURE2D, 0, 0, 1, 0});
     Words targets = {0};
     for (uint32_t i = 0; i < test.targets; i++) {
         targets_.push_back(DefineSurface(
             {.format = kColor, .extent = extent, .flags = SVGA3D_SURFACE_BIND_RENDER_TARGET}));
-        Put(1187, {i, targets_[i].sid, kColor, SVGADX_TEXTURE2D, 0, 0, 1});
+        Put(SVGA_CMD_DX_DEFINE_RTVIEW, {i, targets_[i].sid, kColor, SVGADX_TEXTURE2D, 0, 0, 1});
         Words clear = {i};
         Append(&clear, test.clearColor);
-        Put(1176, clear);
+        Put(SVGA_CMD_DX_CLEAR_RTVIEW, clear);
         targets.push_back(i);
     }
-    Put(1161, targets);
+    Put(SVGA_CMD_DX_SET_RENDER_TARGETS, targets);
     constexpr uint32_t kDepthOnly = 2;
-    Put(1177, {kDepthOnly, 0, std::bit_cast<uint32_t>(test.clearDepth)});
+    Put(SVGA_CMD_DX_CLEAR_DSVIEW, {kDepthOnly, 0, std::bit_cast<uint32_t>(test.clearDepth)});
     Words viewport = {0};
     Append(&viewport, SVGADXViewport{0, 0, static_cast<float>(test.width),
                                      static_cast<float>(test.height), 0, 1});
-    Put(1174, viewport);
+    Put(SVGA_CMD_DX_SET_VIEWPORTS, viewport);
 
     Words blend = {0, 0};
     for (uint32_t i = 0; i < 8; i++) {
         Append(&blend, SVGADXBlendTarget{0, 2, 1, 1, 2, 1, 1, 0xF, 0, 0, 0});
     }
-    Put(1193, blend);
-    Put(1162, {0, 0, 0, 0, 0, UINT32_MAX});
+    Put(SVGA_CMD_DX_DEFINE_BLEND_STATE, blend);
+    Put(SVGA_CMD_DX_SET_BLEND_STATE, {0, 0, 0, 0, 0, UINT32_MAX});
     // The quads are clockwise, but for one that shows its back.
     const uint8_t culled = test.name == "system-values" ? 1 : 3;
     Words rasterizer = {0};
@@ -240,8 +241,8 @@ void SVGADXShaders::Begin(uint32_t cid, const ShaderCase& test) {
     state.depthClipEnable = 1;
     state.lineWidth = 1;
     Append(&rasterizer, state);
-    Put(1197, rasterizer);
-    Put(1164, {0});
+    Put(SVGA_CMD_DX_DEFINE_RASTERIZER_STATE, rasterizer);
+    Put(SVGA_CMD_DX_SET_RASTERIZER_STATE, {0});
     EXPECT_EQ(Flush(cid), SVGA_CB_COMPLETED) << ErrorOffset();
 }
 
@@ -252,8 +253,8 @@ uint32_t SVGADXShaders::DefineView(const VMGITestTexture& texture) {
     const std::vector<VMGIWords>& texels = texture.levels[0].texels;
     if (texture.dimension == VMGI_RESOURCE_BUFFER) {
         const Surface buffer = DefineBuffer(texels, SVGA3D_SURFACE_BIND_SHADER_RESOURCE);
-        Put(1185, {view, buffer.sid, vectors, SVGADX_BUFFER, 0,
-                   static_cast<uint32_t>(texels.size()), 0, 0});
+        Put(SVGA_CMD_DX_DEFINE_SRVIEW, {view, buffer.sid, vectors, SVGADX_BUFFER, 0,
+                                        static_cast<uint32_t>(texels.size()), 0, 0});
         return view;
     }
     const bool isDepth = test_->name == "sample-compare";  // for comparisons GL wants depths
@@ -283,34 +284,34 @@ uint32_t SVGADXShaders::DefineView(const VMGITestTexture& texture) {
     const uint32_t dimension = images.isVolume ? SVGADX_TEXTURE3D
                                : images.isCube ? SVGADX_TEXTURECUBE
                                                : SVGADX_TEXTURE2D;
-    Put(1185, {view, surface.sid, isDepth ? SVGA3D_R32_FLOAT : images.format, dimension, 0, 0,
-               images.mipLevels, images.faces});
+    Put(SVGA_CMD_DX_DEFINE_SRVIEW, {view, surface.sid, isDepth ? SVGA3D_R32_FLOAT : images.format,
+                                    dimension, 0, 0, images.mipLevels, images.faces});
     return view;
 }
 
 void SVGADXShaders::SetStage(VMGIProgramKind kind, const ShaderCaseStage& stage) {
     const uint32_t type = kind + 1;
     if (stage.tokens.empty()) {
-        Put(1150, {kSVGA3dNoId, type});
+        Put(SVGA_CMD_DX_SET_SHADER, {kSVGA3dNoId, type});
         return;
     }
     const auto size = static_cast<uint32_t>(stage.tokens.size() * sizeof(uint32_t));
     const Mob code = DefineMob(size);
     Write(code.address, stage.tokens);
     const uint32_t shader = context_.NewId(SVGA_COTABLE_DXSHADER);
-    Put(1201, {shader, type, size});
-    Put(1203, {context_.cid, shader, code.id, 0});
-    Put(1150, {shader, type});
+    Put(SVGA_CMD_DX_DEFINE_SHADER, {shader, type, size});
+    Put(SVGA_CMD_DX_BIND_SHADER, {context_.cid, shader, code.id, 0});
+    Put(SVGA_CMD_DX_SET_SHADER, {shader, type});
     for (uint32_t i = 0; i < stage.state.constantBuffers.size(); i++) {
         const std::vector<VMGIWords>& words = stage.state.constantBuffers[i];
         if (!words.empty()) {
             const Surface buffer = DefineBuffer(words, SVGA3D_SURFACE_BIND_CONSTANT_BUFFER);
-            Put(1148,
+            Put(SVGA_CMD_DX_SET_CONSTANT_BUFFER,
                 {i, type, buffer.sid, 0, static_cast<uint32_t>(words.size() * sizeof(VMGIWords))});
         }
     }
     for (const auto& [unit, texture] : stage.state.textures) {
-        Put(1149, {unit, type, DefineView(texture)});
+        Put(SVGA_CMD_DX_SET_SHADER_RESOURCES, {unit, type, DefineView(texture)});
     }
 }
 
@@ -319,7 +320,7 @@ void SVGADXShaders::SetSamplers(VMGIProgramKind kind, const VMGITestState& state
     for (uint32_t unit = 0; unit < kGLCaseSamplers; unit++) {
         const uint32_t id = context_.NewId(SVGA_COTABLE_SAMPLER);
         DefineSampler(id, GLCase_GetSampler(settings, state, unit));
-        Put(1151, {unit, kind + 1u, id});
+        Put(SVGA_CMD_DX_SET_SAMPLERS, {unit, kind + 1u, id});
     }
 }
 
@@ -331,11 +332,12 @@ uint32_t SVGADXShaders::SetVertices(const ShaderCaseDraw& draw) {
         Append(&layout, MKSRenderInputElement{0, i * static_cast<uint32_t>(sizeof(VMGIFloats)),
                                               SVGA3D_R32G32B32A32_FLOAT, 0, 0, vertices.inputs[i]});
     }
-    Put(1191, layout);
-    Put(1157, {layout[0]});
+    Put(SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, layout);
+    Put(SVGA_CMD_DX_SET_ELEMENT_LAYOUT, {layout[0]});
     if (numInputs != 0) {
         const Surface buffer = DefineBuffer(vertices.values, SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
-        Put(1158, {0, buffer.sid, numInputs * static_cast<uint32_t>(sizeof(VMGIFloats)), 0});
+        Put(SVGA_CMD_DX_SET_VERTEX_BUFFERS,
+            {0, buffer.sid, numInputs * static_cast<uint32_t>(sizeof(VMGIFloats)), 0});
     }
     return vertices.count;
 }
@@ -356,16 +358,17 @@ void SVGADXShaders::Draw(const ShaderCaseDraw& draw) {
     state.frontStencilFailOp = state.frontStencilDepthFailOp = state.frontStencilPassOp = 1;
     state.backStencilFailOp = state.backStencilDepthFailOp = state.backStencilPassOp = 1;
     Append(&depthStencil, state);
-    Put(1195, depthStencil);
-    Put(1163, {depthStencil[0], 0});
+    Put(SVGA_CMD_DX_DEFINE_DEPTH_STENCIL_STATE, depthStencil);
+    Put(SVGA_CMD_DX_SET_DEPTH_STENCIL_STATE, {depthStencil[0], 0});
     const uint32_t count = SetVertices(draw);
-    Put(1160, {draw.point ? SVGA3D_PRIMITIVE_POINTLIST : SVGA3D_PRIMITIVE_TRIANGLESTRIP});
-    Put(1152, {count, 0});
+    Put(SVGA_CMD_DX_SET_TOPOLOGY,
+        {draw.point ? SVGA3D_PRIMITIVE_POINTLIST : SVGA3D_PRIMITIVE_TRIANGLESTRIP});
+    Put(SVGA_CMD_DX_DRAW, {count, 0});
     EXPECT_EQ(Flush(context_.cid), SVGA_CB_COMPLETED) << ErrorOffset();
 }
 
 std::vector<VMGIFloats> SVGADXShaders::ReadTarget(size_t target) {
-    Put(1104, {targets_[target].sid});
+    Put(SVGA_CMD_READBACK_GB_SURFACE, {targets_[target].sid});
     EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
     return Read<VMGIFloats>(targets_[target].mob.address, size_t{test_->width} * test_->height);
 }
@@ -416,28 +419,28 @@ TEST_F(SVGADXShaders, FeedThemselves) {
         definition[2 + i * 4 + 2] = 0xF;
     }
     definition[2 + kSVGADXMaxStreamOutputDecls * 4] = kStride;
-    Put(1204, definition);
+    Put(SVGA_CMD_DX_DEFINE_STREAM_OUTPUT, definition);
     const Surface buffer = DefineSurface(
         {.format = SVGA3D_BUFFER,
          .extent = {kBytes, 1, 1},
          .flags = SVGA3D_SURFACE_BIND_STREAM_OUTPUT | SVGA3D_SURFACE_BIND_VERTEX_BUFFER});
-    Put(1206, {0});
-    Put(1173, {0, buffer.sid, 0, kBytes});
+    Put(SVGA_CMD_DX_SET_STREAM_OUTPUT, {0});
+    Put(SVGA_CMD_DX_SET_STREAM_OUT_TARGETS, {0, buffer.sid, 0, kBytes});
     Draw(test.draws[0]);
     const std::vector<VMGIFloats> drawn = ReadTarget(0);
     EXPECT_THAT(drawn, testing::Contains(testing::Ne(VMGIFloats{})));
 
-    Put(1206, {kSVGA3dNoId});
-    Put(1173, {0, kSVGA3dNoId, 0, 0});
-    Put(1176, {0, 0, 0, 0, 0});
-    Put(1158, {0, buffer.sid, kStride, 0});
-    Put(1160, {SVGA3D_PRIMITIVE_TRIANGLELIST});
-    Put(1156, {0});
+    Put(SVGA_CMD_DX_SET_STREAM_OUTPUT, {kSVGA3dNoId});
+    Put(SVGA_CMD_DX_SET_STREAM_OUT_TARGETS, {0, kSVGA3dNoId, 0, 0});
+    Put(SVGA_CMD_DX_CLEAR_RTVIEW, {0, 0, 0, 0, 0});
+    Put(SVGA_CMD_DX_SET_VERTEX_BUFFERS, {0, buffer.sid, kStride, 0});
+    Put(SVGA_CMD_DX_SET_TOPOLOGY, {SVGA3D_PRIMITIVE_TRIANGLELIST});
+    Put(SVGA_CMD_DX_DRAW_AUTO, {0});
     EXPECT_EQ(Flush(0), SVGA_CB_COMPLETED) << ErrorOffset();
     EXPECT_EQ(ReadTarget(0), drawn);
 
     // Behind the buffer's contents the guest finds how far it is filled.
-    Put(1104, {buffer.sid});
+    Put(SVGA_CMD_READBACK_GB_SURFACE, {buffer.sid});
     EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
     EXPECT_EQ(Peek<uint32_t>(buffer.mob.address + kBytes + sizeof(uint32_t)), kBytes);
 }
@@ -454,13 +457,13 @@ TEST_F(SVGADXShaders, GoOnAfterASuspension) {
         static_cast<uint32_t>((quad.place[2] - quad.place[0]) * (quad.place[3] - quad.place[1]));
     Begin(0, test);
     const Mob result = DefineMob(kPageSize);
-    Put(1165, {0, SVGA3D_QUERY_OCCLUSION64, 0});
-    Put(1167, {0, result.id});
-    Put(1168, {0, 0});
+    Put(SVGA_CMD_DX_DEFINE_QUERY, {0, SVGA3D_QUERY_OCCLUSION64, 0});
+    Put(SVGA_CMD_DX_BIND_QUERY, {0, result.id});
+    Put(SVGA_CMD_DX_SET_QUERY_OFFSET, {0, 0});
     Draw(quad);
-    Put(1169, {0});
-    Put(1154, {4, kInstances, 0, 0});
-    Put(1170, {0});
+    Put(SVGA_CMD_DX_BEGIN_QUERY, {0});
+    Put(SVGA_CMD_DX_DRAW_INSTANCED, {4, kInstances, 0, 0});
+    Put(SVGA_CMD_DX_END_QUERY, {0});
     Send(0);
     AwaitTurn(9);
     constexpr uint32_t kFence = 30, kNumber = 77;
@@ -484,7 +487,7 @@ TEST_F(SVGADXShaders, LeaveTheMachineToOthers) {
     for (const bool isSuspended : {true, false}) {
         Begin(0, test);
         Draw(test.draws[0]);
-        Put(1154, {INT32_MAX, INT32_MAX, 0, 0});
+        Put(SVGA_CMD_DX_DRAW_INSTANCED, {INT32_MAX, INT32_MAX, 0, 0});
         Send(0);
         AwaitTurn(6);
         for (uint32_t i = 0; i < 3; i++) {
@@ -516,13 +519,13 @@ TEST_F(SVGADXShaders, AreCounted) {
     constexpr uint32_t kPredicate = 4;
     const Mob results = DefineMob(kPlace * std::size(kTypes));
     for (uint32_t id = 0; id < std::size(kTypes); id++) {
-        Put(1165, {id, kTypes[id], 0});
-        Put(1167, {id, results.id});
-        Put(1168, {id, id * kPlace});
+        Put(SVGA_CMD_DX_DEFINE_QUERY, {id, kTypes[id], 0});
+        Put(SVGA_CMD_DX_BIND_QUERY, {id, results.id});
+        Put(SVGA_CMD_DX_SET_QUERY_OFFSET, {id, id * kPlace});
     }
-    const auto begin = [&](uint32_t id) { Put(1169, {id}); };
+    const auto begin = [&](uint32_t id) { Put(SVGA_CMD_DX_BEGIN_QUERY, {id}); };
     const auto end = [&](uint32_t id) {
-        Put(1170, {id});
+        Put(SVGA_CMD_DX_END_QUERY, {id});
         EXPECT_EQ(Flush(0), SVGA_CB_COMPLETED) << ErrorOffset();
         EXPECT_EQ(Peek<uint32_t>(results.address + id * kPlace), 1u);
         return Read<uint32_t>(results.address + id * kPlace + 4, 22);
@@ -543,7 +546,7 @@ TEST_F(SVGADXShaders, AreCounted) {
     begin(kPredicate);
     EXPECT_EQ(end(kPredicate)[0], 0u);
     for (const uint32_t value : {0, 1}) {
-        Put(1172, {kPredicate, value});
+        Put(SVGA_CMD_DX_SET_PREDICATION, {kPredicate, value});
         begin(0);
         Draw(quad);
         EXPECT_EQ(end(0)[0], value * area);

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/testing/svga3dGuest.h"
 #include "devices/svga/testing/svgaDXDriver.h"
 
@@ -19,46 +20,6 @@ constexpr uint32_t kRGBA = SVGA3D_R8G8B8A8_UNORM;
 constexpr uint32_t kFloat = std::bit_cast<uint32_t>(1.0F);
 
 // By the number of the command.
-enum Command : uint32_t {
-    READBACK_CONTEXT = 1146,
-    SET_CONSTANT_BUFFER = 1148,
-    SET_SHADER_RESOURCES = 1149,
-    SET_SAMPLERS = 1151,
-    DRAW = 1152,
-    DRAW_INDEXED = 1153,
-    SET_ELEMENT_LAYOUT = 1157,
-    SET_VERTEX_BUFFERS = 1158,
-    SET_INDEX_BUFFER = 1159,
-    SET_TOPOLOGY = 1160,
-    SET_RENDER_TARGETS = 1161,
-    SET_BLEND_STATE = 1162,
-    DEFINE_QUERY = 1165,
-    DESTROY_QUERY = 1166,
-    BIND_QUERY = 1167,
-    SET_QUERY_OFFSET = 1168,
-    BEGIN_QUERY = 1169,
-    END_QUERY = 1170,
-    SET_PREDICATION = 1172,
-    SET_VIEWPORTS = 1174,
-    SET_SCISSOR_RECTS = 1175,
-    DEFINE_SRVIEW = 1185,
-    DEFINE_RTVIEW = 1187,
-    DESTROY_RTVIEW = 1188,
-    DEFINE_DSVIEW = 1189,
-    DEFINE_ELEMENT_LAYOUT = 1191,
-    DEFINE_BLEND_STATE = 1193,
-    DESTROY_BLEND_STATE = 1194,
-    DEFINE_DEPTH_STENCIL = 1195,
-    DEFINE_RASTERIZER_STATE = 1197,
-    DEFINE_SAMPLER = 1199,
-    DESTROY_SAMPLER = 1200,
-    DEFINE_SHADER = 1201,
-    DEFINE_STREAM_OUTPUT = 1204,
-    SET_COTABLE = 1207,
-    DROP_HOST_COPY = 1218,
-    DESTROY_SURFACE = 1098,
-};
-
 class SVGADX : public svga3dDriver::DXDriver<svga3dGuest::Guest> {
   protected:
     void SetUp() override {
@@ -82,7 +43,7 @@ class SVGADX : public svga3dDriver::DXDriver<svga3dGuest::Guest> {
     }
     bool TakesDraw() {
         const uint32_t before = numCheckedDraws;
-        return Takes(DRAW_INDEXED, {6, 0, 0}) && numCheckedDraws == before + 1;
+        return Takes(SVGA_CMD_DX_DRAW_INDEXED, {6, 0, 0}) && numCheckedDraws == before + 1;
     }
 
     DXScene scene_;
@@ -129,30 +90,84 @@ TEST_F(SVGADX, ChecksViewsAgainstTheirSurfaces) {
         Words words;  // behind the id
         bool isValid;
     } kCases[] = {
-        {"a cube's face", DEFINE_RTVIEW, {cube, kRGBA, SVGADX_TEXTURE2D, 3, 5, 1}, true},
-        {"a cube as a cube", DEFINE_RTVIEW, {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 6}, false},
-        {"a seventh face", DEFINE_RTVIEW, {cube, kRGBA, SVGADX_TEXTURE2D, 0, 6, 1}, false},
-        {"faces that wrap", DEFINE_RTVIEW, {cube, kRGBA, SVGADX_TEXTURE2D, 0, 3, kWraps}, false},
-        {"no face", DEFINE_RTVIEW, {cube, kRGBA, SVGADX_TEXTURE2D, 0, 0, 0}, false},
-        {"a fifth level", DEFINE_RTVIEW, {cube, kRGBA, SVGADX_TEXTURE2D, 4, 0, 1}, false},
-        {"a cube's faces", DEFINE_SRVIEW, {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 4, 6}, true},
-        {"two cubes of one", DEFINE_SRVIEW, {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 4, 12}, false},
-        {"the next cube", DEFINE_SRVIEW, {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 6, 4, 6}, false},
-        {"half a cube", DEFINE_SRVIEW, {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 4, 3}, false},
-        {"a slice of a small level", DEFINE_RTVIEW, {volume, kRGBA, 4, 3, 0, 1}, true},
-        {"a second one", DEFINE_RTVIEW, {volume, kRGBA, 4, 3, 1, 1}, false},
-        {"levels that wrap", DEFINE_SRVIEW, {volume, kRGBA, 4, 2, 0, kWraps, 1}, false},
-        {"some of an array", DEFINE_SRVIEW, {array, kRGBA, SVGADX_TEXTURE2D, 0, 1, 1, 3}, true},
-        {"too much of it", DEFINE_SRVIEW, {array, kRGBA, SVGADX_TEXTURE2D, 0, 2, 1, 3}, false},
-        {"another format", DEFINE_SRVIEW, {array, SVGA3D_R16_UINT, 3, 0, 0, 1, 1}, false},
-        {"no format", DEFINE_SRVIEW, {array, 5000, SVGADX_TEXTURE2D, 0, 0, 1, 1}, false},
-        {"all elements", DEFINE_SRVIEW, {buffer, SVGA3D_R32_UINT, 1, 200, 56, 0, 0}, true},
-        {"one more", DEFINE_SRVIEW, {buffer, SVGA3D_R32_UINT, 1, 200, 57, 0, 0}, false},
-        {"a depth buffer", DEFINE_DSVIEW, {depth, kDepth, SVGADX_TEXTURE2D, 0, 0, 1, 0}, true},
-        {"as a volume", DEFINE_DSVIEW, {depth, kDepth, SVGADX_TEXTURE3D, 0, 0, 1, 0}, false},
-        {"as a colour", DEFINE_RTVIEW, {depth, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1}, false},
-        {"no surface", DEFINE_RTVIEW, {900, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1}, false},
-        {"none at all", DEFINE_RTVIEW, {kNone, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1}, false},
+        {"a cube's face",
+         SVGA_CMD_DX_DEFINE_RTVIEW,
+         {cube, kRGBA, SVGADX_TEXTURE2D, 3, 5, 1},
+         true},
+        {"a cube as a cube",
+         SVGA_CMD_DX_DEFINE_RTVIEW,
+         {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 6},
+         false},
+        {"a seventh face",
+         SVGA_CMD_DX_DEFINE_RTVIEW,
+         {cube, kRGBA, SVGADX_TEXTURE2D, 0, 6, 1},
+         false},
+        {"faces that wrap",
+         SVGA_CMD_DX_DEFINE_RTVIEW,
+         {cube, kRGBA, SVGADX_TEXTURE2D, 0, 3, kWraps},
+         false},
+        {"no face", SVGA_CMD_DX_DEFINE_RTVIEW, {cube, kRGBA, SVGADX_TEXTURE2D, 0, 0, 0}, false},
+        {"a fifth level",
+         SVGA_CMD_DX_DEFINE_RTVIEW,
+         {cube, kRGBA, SVGADX_TEXTURE2D, 4, 0, 1},
+         false},
+        {"a cube's faces",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 4, 6},
+         true},
+        {"two cubes of one",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 4, 12},
+         false},
+        {"the next cube",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 6, 4, 6},
+         false},
+        {"half a cube",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {cube, kRGBA, SVGADX_TEXTURECUBE, 0, 0, 4, 3},
+         false},
+        {"a slice of a small level", SVGA_CMD_DX_DEFINE_RTVIEW, {volume, kRGBA, 4, 3, 0, 1}, true},
+        {"a second one", SVGA_CMD_DX_DEFINE_RTVIEW, {volume, kRGBA, 4, 3, 1, 1}, false},
+        {"levels that wrap", SVGA_CMD_DX_DEFINE_SRVIEW, {volume, kRGBA, 4, 2, 0, kWraps, 1}, false},
+        {"some of an array",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {array, kRGBA, SVGADX_TEXTURE2D, 0, 1, 1, 3},
+         true},
+        {"too much of it",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {array, kRGBA, SVGADX_TEXTURE2D, 0, 2, 1, 3},
+         false},
+        {"another format",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {array, SVGA3D_R16_UINT, 3, 0, 0, 1, 1},
+         false},
+        {"no format",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {array, 5000, SVGADX_TEXTURE2D, 0, 0, 1, 1},
+         false},
+        {"all elements",
+         SVGA_CMD_DX_DEFINE_SRVIEW,
+         {buffer, SVGA3D_R32_UINT, 1, 200, 56, 0, 0},
+         true},
+        {"one more", SVGA_CMD_DX_DEFINE_SRVIEW, {buffer, SVGA3D_R32_UINT, 1, 200, 57, 0, 0}, false},
+        {"a depth buffer",
+         SVGA_CMD_DX_DEFINE_DSVIEW,
+         {depth, kDepth, SVGADX_TEXTURE2D, 0, 0, 1, 0},
+         true},
+        {"as a volume",
+         SVGA_CMD_DX_DEFINE_DSVIEW,
+         {depth, kDepth, SVGADX_TEXTURE3D, 0, 0, 1, 0},
+         false},
+        {"as a colour",
+         SVGA_CMD_DX_DEFINE_RTVIEW,
+         {depth, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1},
+         false},
+        {"no surface", SVGA_CMD_DX_DEFINE_RTVIEW, {900, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1}, false},
+        {"none at all",
+         SVGA_CMD_DX_DEFINE_RTVIEW,
+         {kNone, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1},
+         false},
     };
     uint32_t id = 0;
     for (const auto& c : kCases) {
@@ -160,10 +175,12 @@ TEST_F(SVGADX, ChecksViewsAgainstTheirSurfaces) {
         words.insert(words.end(), c.words.begin(), c.words.end());
         EXPECT_EQ(Takes(c.command, words), c.isValid) << c.name;
     }
-    EXPECT_FALSE(Takes(DEFINE_RTVIEW, {0, cube, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1})) << "again";
-    EXPECT_FALSE(Takes(DEFINE_RTVIEW, {64, cube, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1})) << "no place";
-    EXPECT_TRUE(Takes(DESTROY_RTVIEW, {0}));
-    EXPECT_FALSE(Takes(DESTROY_RTVIEW, {0}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_DEFINE_RTVIEW, {0, cube, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1}))
+        << "again";
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_DEFINE_RTVIEW, {64, cube, kRGBA, SVGADX_TEXTURE2D, 0, 0, 1}))
+        << "no place";
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_DESTROY_RTVIEW, {0}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_DESTROY_RTVIEW, {0}));
 }
 
 TEST_F(SVGADX, ChecksStates) {
@@ -199,25 +216,40 @@ TEST_F(SVGADX, ChecksStates) {
         Words words;
         bool isValid;
     } kCases[] = {
-        {"no element", DEFINE_ELEMENT_LAYOUT, elements(0), true},
-        {"all elements", DEFINE_ELEMENT_LAYOUT, elements(32), true},
-        {"one more", DEFINE_ELEMENT_LAYOUT, elements(33), false},
-        {"a blend state", DEFINE_BLEND_STATE, blend(0, 0x01010200, 0x01010200), true},
-        {"a target that blends", DEFINE_BLEND_STATE, blend(0, 0x01010200, 0x01050201), true},
-        {"no source factor", DEFINE_BLEND_STATE, blend(0, 0x01010000, 0x01010200), false},
-        {"two flags of one", DEFINE_BLEND_STATE, blend(2, 0x01010200, 0x01010200), false},
-        {"no depth function", DEFINE_DEPTH_STENCIL, {0, 0x0101, 0, 0x08010101, 0x08010101}, false},
-        {"depth and stencil", DEFINE_DEPTH_STENCIL, {0, 0x020101, 0, 0x08010101, 0x08010101}, true},
-        {"a rasterizer", DEFINE_RASTERIZER_STATE, {0, 0x0103, 0, 0, 0, 0x020001, kFloat, 0}, true},
-        {"a factor unused", DEFINE_RASTERIZER_STATE, {1, 0x0103, 0, 0, 0, 0, kFloat, 0x100}, false},
-        {"a large shader", DEFINE_SHADER, {0, SVGA3D_SHADERTYPE_VS, 0x80000}, true},
-        {"a larger one", DEFINE_SHADER, {1, SVGA3D_SHADERTYPE_VS, 0x80001}, false},
-        {"an empty one", DEFINE_SHADER, {1, SVGA3D_SHADERTYPE_VS, 0}, false},
-        {"a hull shader", DEFINE_SHADER, {1, SVGA3D_SHADERTYPE_HS, 16}, false},
-        {"streams in disorder", DEFINE_STREAM_OUTPUT, streams(2, 1, 0, 16), false},
-        {"without a stride", DEFINE_STREAM_OUTPUT, streams(2, 0, 0, 0), false},
-        {"too many", DEFINE_STREAM_OUTPUT, streams(65, 0, 0, 16), false},
-        {"with another buffer", DEFINE_STREAM_OUTPUT, streams(64, 0, 2, 0), true},
+        {"no element", SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, elements(0), true},
+        {"all elements", SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, elements(32), true},
+        {"one more", SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, elements(33), false},
+        {"a blend state", SVGA_CMD_DX_DEFINE_BLEND_STATE, blend(0, 0x01010200, 0x01010200), true},
+        {"a target that blends", SVGA_CMD_DX_DEFINE_BLEND_STATE, blend(0, 0x01010200, 0x01050201),
+         true},
+        {"no source factor", SVGA_CMD_DX_DEFINE_BLEND_STATE, blend(0, 0x01010000, 0x01010200),
+         false},
+        {"two flags of one", SVGA_CMD_DX_DEFINE_BLEND_STATE, blend(2, 0x01010200, 0x01010200),
+         false},
+        {"no depth function",
+         SVGA_CMD_DX_DEFINE_DEPTH_STENCIL_STATE,
+         {0, 0x0101, 0, 0x08010101, 0x08010101},
+         false},
+        {"depth and stencil",
+         SVGA_CMD_DX_DEFINE_DEPTH_STENCIL_STATE,
+         {0, 0x020101, 0, 0x08010101, 0x08010101},
+         true},
+        {"a rasterizer",
+         SVGA_CMD_DX_DEFINE_RASTERIZER_STATE,
+         {0, 0x0103, 0, 0, 0, 0x020001, kFloat, 0},
+         true},
+        {"a factor unused",
+         SVGA_CMD_DX_DEFINE_RASTERIZER_STATE,
+         {1, 0x0103, 0, 0, 0, 0, kFloat, 0x100},
+         false},
+        {"a large shader", SVGA_CMD_DX_DEFINE_SHADER, {0, SVGA3D_SHADERTYPE_VS, 0x80000}, true},
+        {"a larger one", SVGA_CMD_DX_DEFINE_SHADER, {1, SVGA3D_SHADERTYPE_VS, 0x80001}, false},
+        {"an empty one", SVGA_CMD_DX_DEFINE_SHADER, {1, SVGA3D_SHADERTYPE_VS, 0}, false},
+        {"a hull shader", SVGA_CMD_DX_DEFINE_SHADER, {1, SVGA3D_SHADERTYPE_HS, 16}, false},
+        {"streams in disorder", SVGA_CMD_DX_DEFINE_STREAM_OUTPUT, streams(2, 1, 0, 16), false},
+        {"without a stride", SVGA_CMD_DX_DEFINE_STREAM_OUTPUT, streams(2, 0, 0, 0), false},
+        {"too many", SVGA_CMD_DX_DEFINE_STREAM_OUTPUT, streams(65, 0, 0, 16), false},
+        {"with another buffer", SVGA_CMD_DX_DEFINE_STREAM_OUTPUT, streams(64, 0, 2, 0), true},
     };
     uint32_t id = 0;
     for (const auto& c : kCases) {
@@ -245,34 +277,37 @@ TEST_F(SVGADX, ChecksBindings) {
         Words words;
         bool isValid;
     } kCases[] = {
-        {"the end", SET_CONSTANT_BUFFER, {0, 1, constants, 256, 16}, true},
-        {"beyond the end", SET_CONSTANT_BUFFER, {0, 1, constants, 256, 32}, false},
-        {"not aligned", SET_CONSTANT_BUFFER, {0, 1, constants, 128, 16}, false},
-        {"half a vector", SET_CONSTANT_BUFFER, {0, 1, constants, 0, 8}, false},
-        {"an end that wraps", SET_CONSTANT_BUFFER, {0, 1, constants, 0xFFFFFF00, 0x100}, false},
-        {"indexes", SET_CONSTANT_BUFFER, {0, 1, indexes, 0, 16}, false},
-        {"a slot too many", SET_CONSTANT_BUFFER, {16, 1, constants, 0, 16}, false},
-        {"a hull stage", SET_CONSTANT_BUFFER, {0, 4, constants, 0, 16}, false},
-        {"no views", SET_SHADER_RESOURCES, {128, 1}, true},
-        {"a view too many", SET_SHADER_RESOURCES, {127, 1, kNone, kNone}, false},
-        {"an undefined view", SET_SHADER_RESOURCES, {0, 1, 3}, false},
-        {"no samplers", SET_SAMPLERS, {0, 1}, false},
-        {"an index buffer", SET_INDEX_BUFFER, {indexes, SVGA3D_R16_UINT, 0}, true},
-        {"indexes of floats", SET_INDEX_BUFFER, {indexes, SVGA3D_R32_FLOAT, 0}, false},
-        {"an offset into nothing", SET_INDEX_BUFFER, {kNone, 0, 4}, false},
-        {"the last topology", SET_TOPOLOGY, {10}, true},
-        {"patches", SET_TOPOLOGY, {11}, false},
-        {"an empty rectangle", SET_SCISSOR_RECTS, {0, 5, 5, 5, 5}, true},
-        {"a negative one", SET_SCISSOR_RECTS, {0, 0, 0, minus, 5}, false},
-        {"a short command", SET_TOPOLOGY, {}, false},
-        {"a long one", SET_TOPOLOGY, {1, 1}, false},
+        {"the end", SVGA_CMD_DX_SET_CONSTANT_BUFFER, {0, 1, constants, 256, 16}, true},
+        {"beyond the end", SVGA_CMD_DX_SET_CONSTANT_BUFFER, {0, 1, constants, 256, 32}, false},
+        {"not aligned", SVGA_CMD_DX_SET_CONSTANT_BUFFER, {0, 1, constants, 128, 16}, false},
+        {"half a vector", SVGA_CMD_DX_SET_CONSTANT_BUFFER, {0, 1, constants, 0, 8}, false},
+        {"an end that wraps",
+         SVGA_CMD_DX_SET_CONSTANT_BUFFER,
+         {0, 1, constants, 0xFFFFFF00, 0x100},
+         false},
+        {"indexes", SVGA_CMD_DX_SET_CONSTANT_BUFFER, {0, 1, indexes, 0, 16}, false},
+        {"a slot too many", SVGA_CMD_DX_SET_CONSTANT_BUFFER, {16, 1, constants, 0, 16}, false},
+        {"a hull stage", SVGA_CMD_DX_SET_CONSTANT_BUFFER, {0, 4, constants, 0, 16}, false},
+        {"no views", SVGA_CMD_DX_SET_SHADER_RESOURCES, {128, 1}, true},
+        {"a view too many", SVGA_CMD_DX_SET_SHADER_RESOURCES, {127, 1, kNone, kNone}, false},
+        {"an undefined view", SVGA_CMD_DX_SET_SHADER_RESOURCES, {0, 1, 3}, false},
+        {"no samplers", SVGA_CMD_DX_SET_SAMPLERS, {0, 1}, false},
+        {"an index buffer", SVGA_CMD_DX_SET_INDEX_BUFFER, {indexes, SVGA3D_R16_UINT, 0}, true},
+        {"indexes of floats", SVGA_CMD_DX_SET_INDEX_BUFFER, {indexes, SVGA3D_R32_FLOAT, 0}, false},
+        {"an offset into nothing", SVGA_CMD_DX_SET_INDEX_BUFFER, {kNone, 0, 4}, false},
+        {"the last topology", SVGA_CMD_DX_SET_TOPOLOGY, {10}, true},
+        {"patches", SVGA_CMD_DX_SET_TOPOLOGY, {11}, false},
+        {"an empty rectangle", SVGA_CMD_DX_SET_SCISSOR_RECTS, {0, 5, 5, 5, 5}, true},
+        {"a negative one", SVGA_CMD_DX_SET_SCISSOR_RECTS, {0, 0, 0, minus, 5}, false},
+        {"a short command", SVGA_CMD_DX_SET_TOPOLOGY, {}, false},
+        {"a long one", SVGA_CMD_DX_SET_TOPOLOGY, {1, 1}, false},
     };
     for (const auto& c : kCases) {
         EXPECT_EQ(Takes(c.command, c.words), c.isValid) << c.name;
     }
-    Put(SET_TOPOLOGY, {1});
+    Put(SVGA_CMD_DX_SET_TOPOLOGY, {1});
     EXPECT_EQ(Flush(), SVGA_CB_COMMAND_ERROR) << "without a context";
-    Put(SET_TOPOLOGY, {1});
+    Put(SVGA_CMD_DX_SET_TOPOLOGY, {1});
     EXPECT_EQ(Flush(kCid + 1), SVGA_CB_HEADER_ERROR) << "without that context";
 }
 
@@ -288,12 +323,12 @@ TEST_F(SVGADX, ContextsComeBackAsTheyWere) {
     PrepareDraw();
     const uint64_t image = DXContextAddress(kCid);
     const uint32_t half = std::bit_cast<uint32_t>(0.5F);
-    ASSERT_TRUE(Takes(SET_BLEND_STATE, {0, half, half, half, half, 0xFFFFFFFF}));
+    ASSERT_TRUE(Takes(SVGA_CMD_DX_SET_BLEND_STATE, {0, half, half, half, half, 0xFFFFFFFF}));
     ASSERT_TRUE(TakesDraw());
     for (int i = 0; i < 2; i++) {
         // Another table for queries has the adapter write the context back and load it again.
         const Mob queries = DefineMob(1024);
-        Put(SET_COTABLE, {kCid, queries.id, SVGA_COTABLE_DXQUERY, 0});
+        Put(SVGA_CMD_DX_SET_COTABLE, {kCid, queries.id, SVGA_COTABLE_DXQUERY, 0});
         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
         EXPECT_EQ(Peek<uint32_t>(image + kBlendFactor), half);
         EXPECT_TRUE(TakesDraw());
@@ -302,14 +337,14 @@ TEST_F(SVGADX, ContextsComeBackAsTheyWere) {
     // What a guest writes there itself is corrected: an old blend factor, too many viewports, and a
     // shader in another stage.
     const Mob queries = DefineMob(1024);
-    Put(SET_COTABLE, {kCid, queries.id, SVGA_COTABLE_DXQUERY, 0});
+    Put(SVGA_CMD_DX_SET_COTABLE, {kCid, queries.id, SVGA_COTABLE_DXQUERY, 0});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     Poke(image + kBlendFactor, uint32_t{1});
     Poke(image + kNumViewports, uint8_t{17});
     Poke(image + kShaders, uint32_t{1});
     Poke(image + kActiveQueries, std::array<uint32_t, 2>{5, 5});
     EXPECT_FALSE(TakesDraw()) << "without a vertex shader";
-    Put(READBACK_CONTEXT, {kCid});
+    Put(SVGA_CMD_DX_READBACK_CONTEXT, {kCid});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     EXPECT_EQ(Peek<float>(image + kBlendFactor), 1.0F);
     EXPECT_EQ(Peek<uint8_t>(image + kNumViewports), 0);
@@ -323,7 +358,7 @@ TEST_F(SVGADX, DrawsWithMoreObjectsThanThereIsRoomFor) {
     constexpr uint32_t kLayouts = 600;
     PrepareDraw();
     const Mob layouts = DefineMob(kLayouts * 1024);
-    Put(SET_COTABLE, {kCid, layouts.id, SVGA_COTABLE_ELEMENTLAYOUT, 0});
+    Put(SVGA_CMD_DX_SET_COTABLE, {kCid, layouts.id, SVGA_COTABLE_ELEMENTLAYOUT, 0});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     const uint32_t before = numCheckedDraws;
     for (uint32_t id = 0; id < kLayouts; id++) {
@@ -331,9 +366,9 @@ TEST_F(SVGADX, DrawsWithMoreObjectsThanThereIsRoomFor) {
         for (const MKSRenderInputElement& element : scene_.draws[0].elements) {
             svga3dDriver::Append(&layout, element);
         }
-        Put(DEFINE_ELEMENT_LAYOUT, layout);
-        Put(SET_ELEMENT_LAYOUT, {id});
-        Put(DRAW_INDEXED, {6, 0, 0});
+        Put(SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, layout);
+        Put(SVGA_CMD_DX_SET_ELEMENT_LAYOUT, {id});
+        Put(SVGA_CMD_DX_DRAW_INDEXED, {6, 0, 0});
     }
     EXPECT_EQ(Flush(kCid), SVGA_CB_COMPLETED) << ErrorOffset();
     EXPECT_EQ(numCheckedDraws - before, kLayouts);
@@ -343,10 +378,10 @@ TEST_F(SVGADX, DrawsWithMoreObjectsThanThereIsRoomFor) {
 TEST_F(SVGADX, RefusesDrawsWithoutWhatTheyNeed) {
     const DXContext context = PrepareDraw();
     ASSERT_TRUE(TakesDraw());
-    ASSERT_TRUE(Takes(DESTROY_BLEND_STATE, {0}));
+    ASSERT_TRUE(Takes(SVGA_CMD_DX_DESTROY_BLEND_STATE, {0}));
     EXPECT_FALSE(TakesDraw());
-    EXPECT_FALSE(Takes(SET_BLEND_STATE, {0, 0, 0, 0, 0, 0}));
-    Put(DESTROY_SURFACE, {context.target.sid});
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_SET_BLEND_STATE, {0, 0, 0, 0, 0, 0}));
+    Put(SVGA_CMD_DESTROY_GB_SURFACE, {context.target.sid});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     EXPECT_FALSE(TakesDraw());
 }
@@ -359,42 +394,43 @@ TEST_F(SVGADX, QueriesGoTheirWay) {
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     const auto state = [&] { return Peek<uint32_t>(results.address + 16); };
 
-    EXPECT_FALSE(Takes(BEGIN_QUERY, {3})) << "not defined";
-    EXPECT_TRUE(Takes(DEFINE_QUERY, {3, SVGA3D_QUERY_OCCLUSION_PREDICATE, 0}));
-    EXPECT_FALSE(Takes(DEFINE_QUERY, {3, SVGA3D_QUERY_OCCLUSION_PREDICATE, 0})) << "again";
-    EXPECT_FALSE(Takes(BEGIN_QUERY, {3})) << "without a place for the result";
-    EXPECT_TRUE(Takes(BIND_QUERY, {3, results.id}));
-    EXPECT_TRUE(Takes(SET_QUERY_OFFSET, {3, 16}));
-    EXPECT_FALSE(Takes(END_QUERY, {3})) << "not begun";
-    EXPECT_TRUE(Takes(BEGIN_QUERY, {3}));
-    EXPECT_FALSE(Takes(BEGIN_QUERY, {3})) << "again";
-    EXPECT_FALSE(Takes(SET_PREDICATION, {3, 1})) << "before it has ended";
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_BEGIN_QUERY, {3})) << "not defined";
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_DEFINE_QUERY, {3, SVGA3D_QUERY_OCCLUSION_PREDICATE, 0}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_DEFINE_QUERY, {3, SVGA3D_QUERY_OCCLUSION_PREDICATE, 0}))
+        << "again";
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_BEGIN_QUERY, {3})) << "without a place for the result";
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_BIND_QUERY, {3, results.id}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_SET_QUERY_OFFSET, {3, 16}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_END_QUERY, {3})) << "not begun";
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_BEGIN_QUERY, {3}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_BEGIN_QUERY, {3})) << "again";
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_SET_PREDICATION, {3, 1})) << "before it has ended";
     EXPECT_EQ(state(), 0u);
     EXPECT_TRUE(TakesDraw());
-    EXPECT_TRUE(Takes(END_QUERY, {3}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_END_QUERY, {3}));
     EXPECT_EQ(state(), 1u);
-    EXPECT_TRUE(Takes(SET_PREDICATION, {3, 1}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_SET_PREDICATION, {3, 1}));
     EXPECT_TRUE(TakesDraw());
-    EXPECT_FALSE(Takes(BEGIN_QUERY, {3})) << "while draws depend on it";
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_BEGIN_QUERY, {3})) << "while draws depend on it";
 
     // Whoever changes a query waits for its result, in the same buffer, too.
-    EXPECT_TRUE(Takes(SET_PREDICATION, {kNone, 0}));
-    Put(BEGIN_QUERY, {3});
-    Put(END_QUERY, {3});
-    Put(BEGIN_QUERY, {3});
-    Put(END_QUERY, {3});
-    Put(DESTROY_QUERY, {3});
-    Put(DEFINE_QUERY, {3, SVGA3D_QUERY_OCCLUSION, 0});
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_SET_PREDICATION, {kNone, 0}));
+    Put(SVGA_CMD_DX_BEGIN_QUERY, {3});
+    Put(SVGA_CMD_DX_END_QUERY, {3});
+    Put(SVGA_CMD_DX_BEGIN_QUERY, {3});
+    Put(SVGA_CMD_DX_END_QUERY, {3});
+    Put(SVGA_CMD_DX_DESTROY_QUERY, {3});
+    Put(SVGA_CMD_DX_DEFINE_QUERY, {3, SVGA3D_QUERY_OCCLUSION, 0});
     EXPECT_EQ(Flush(kCid), SVGA_CB_COMPLETED) << ErrorOffset();
 
     constexpr uint32_t kMaxActive = 64;
     const Mob table = DefineMob(100 * 16);
-    Put(SET_COTABLE, {kCid, table.id, SVGA_COTABLE_DXQUERY, 0});
+    Put(SVGA_CMD_DX_SET_COTABLE, {kCid, table.id, SVGA_COTABLE_DXQUERY, 0});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     for (uint32_t id = 0; id <= kMaxActive; id++) {
-        Put(DEFINE_QUERY, {id, SVGA3D_QUERY_OCCLUSION, 0});
-        Put(BIND_QUERY, {id, results.id});
-        EXPECT_EQ(Takes(BEGIN_QUERY, {id}), id < kMaxActive) << id;
+        Put(SVGA_CMD_DX_DEFINE_QUERY, {id, SVGA3D_QUERY_OCCLUSION, 0});
+        Put(SVGA_CMD_DX_BIND_QUERY, {id, results.id});
+        EXPECT_EQ(Takes(SVGA_CMD_DX_BEGIN_QUERY, {id}), id < kMaxActive) << id;
     }
     EXPECT_TRUE(TakesDraw());
 }
@@ -406,14 +442,14 @@ TEST_F(SVGADX, ManyQueriesEndAtOnce) {
     DefineDXContext(kCid);
     const Mob table = DefineMob(kQueries * 16);
     const Mob results = DefineMob(kQueries * kPlace);
-    Put(SET_COTABLE, {kCid, table.id, SVGA_COTABLE_DXQUERY, 0});
+    Put(SVGA_CMD_DX_SET_COTABLE, {kCid, table.id, SVGA_COTABLE_DXQUERY, 0});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     for (uint32_t id = 0; id < kQueries; id++) {
-        Put(DEFINE_QUERY, {id, SVGA3D_QUERY_OCCLUSION, 0});
-        Put(BIND_QUERY, {id, results.id});
-        Put(SET_QUERY_OFFSET, {id, id * kPlace});
-        Put(BEGIN_QUERY, {id});
-        Put(END_QUERY, {id});
+        Put(SVGA_CMD_DX_DEFINE_QUERY, {id, SVGA3D_QUERY_OCCLUSION, 0});
+        Put(SVGA_CMD_DX_BIND_QUERY, {id, results.id});
+        Put(SVGA_CMD_DX_SET_QUERY_OFFSET, {id, id * kPlace});
+        Put(SVGA_CMD_DX_BEGIN_QUERY, {id});
+        Put(SVGA_CMD_DX_END_QUERY, {id});
     }
     ASSERT_EQ(Flush(kCid), SVGA_CB_COMPLETED) << ErrorOffset();
     const std::vector<uint32_t> states = Read<uint32_t>(results.address, kQueries * 2);
@@ -424,11 +460,11 @@ TEST_F(SVGADX, ManyQueriesEndAtOnce) {
 TEST_F(SVGADX, DrawsWithoutWhatIsDestroyed) {
     constexpr uint32_t kId = 40, kLastSlot = 15;
     PrepareDraw();
-    EXPECT_TRUE(Takes(DEFINE_SAMPLER, {kId, 0, 0x010101, 0, 0x0100, 0, 0, 0, 0, 0, 0}));
-    EXPECT_TRUE(Takes(SET_SAMPLERS, {kLastSlot, SVGA3D_SHADERTYPE_PS, kId}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_DEFINE_SAMPLER, {kId, 0, 0x010101, 0, 0x0100, 0, 0, 0, 0, 0, 0}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_SET_SAMPLERS, {kLastSlot, SVGA3D_SHADERTYPE_PS, kId}));
     EXPECT_TRUE(TakesDraw());
-    EXPECT_TRUE(Takes(DROP_HOST_COPY, {4, SVGA_COTABLE_SAMPLER, kCid, kId}));
-    EXPECT_TRUE(Takes(DESTROY_SAMPLER, {kId}));
+    EXPECT_TRUE(Takes(SVGA_CMD_TAKE_HINT, {4, SVGA_COTABLE_SAMPLER, kCid, kId}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DX_DESTROY_SAMPLER, {kId}));
     EXPECT_TRUE(TakesDraw());
 }
 

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/objects/svga3dGuestCaps.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "devices/svga/testing/svgaGLGuest.h"
@@ -21,8 +22,7 @@ class Texels : public svga3dDriver::Driver<svgaGLGuest::Guest> {
         }
         PowerOn("memsize = 64\nvirtualHW.version = 16\nmks.enable3d = TRUE\n");
         StartDriver();
-        constexpr uint32_t kDefineContext = 1107;  // needs the 3D renderer
-        Put(kDefineContext, {0});
+        Put(SVGA_CMD_DEFINE_GB_CONTEXT, {0});
         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     }
 };

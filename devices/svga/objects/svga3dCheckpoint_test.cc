@@ -1,9 +1,12 @@
 #include "devices/svga/objects/svga3dCheckpoint.h"
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/memory/svgaOTable.h"
 #include "devices/svga/objects/svgaContext.h"
 #include "devices/svga/objects/svgaHB.h"
 #include "devices/svga/objects/svgaSurface.h"
+#include "devices/svga/screen/svgaScreen.h"
+#include "devices/svga/testing/svga3dDriver.h"
 #include "devices/svga/testing/svga3dGuest.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 
@@ -178,6 +181,31 @@ TEST_F(SVGA3dCheckpointTest, KeepsTheGuestsTables) {
         TestCheckpoint damaged = checkpoint;
         damaged.Set(item, value);
         EXPECT_EQ(Restore(damaged, settings), result);
+    }
+}
+
+// Drivers that arrange displays in registers and then define screen targets.
+class SVGA3dResume : public svga3dDriver::Driver<svga3dGuest::Guest> {};
+
+TEST_F(SVGA3dResume, LeavesScreenTargets) {
+    constexpr uint32_t kSide = 64;
+    const std::string settings = "virtualHW.version = 16\nmemsize = 64\n";
+    PowerOn3D(settings);
+    Set(SVGA_REG_NUM_GUEST_DISPLAYS, 1);
+    StartDriver();
+    const auto picture = DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                        .extent = {kSide, kSide, 1},
+                                        .flags = SVGA3D_SURFACE_SCREENTARGET});
+    Put(SVGA_CMD_DEFINE_SCREEN_TARGET, {0, kSide, kSide, 0, 0, 1, 0});
+    Put(SVGA_CMD_BIND_SCREEN_TARGET, {0, picture.sid, 0, 0});
+    ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
+    for (int i = 0; i < 2; i++) {
+        Suspend("mks.enable3d = TRUE\n" + settings);
+        const SVGAUserLockScope lock;
+        const SVGAScreen* const screen = SVGAScreen_Get(0);
+        ASSERT_NE(screen, nullptr);
+        EXPECT_EQ(screen->type, SVGAScreenType::ScreenTarget);
+        EXPECT_EQ(screen->target.image.surfaceId, picture.sid);
     }
 }
 

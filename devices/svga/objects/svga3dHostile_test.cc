@@ -12,6 +12,7 @@
 
 #include "devices/svga/cmd/svgaCmdBuffer.h"
 #include "devices/svga/cmd/svgaCmdReader.h"
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/cmd/svgaFence.h"
 #include "devices/svga/cmd/svgaLongCommand.h"
 #include "devices/svga/memory/svgaOTable.h"
@@ -49,198 +50,223 @@ struct Form {
 };
 constexpr Form kForms[] = {
     // Surfaces and their memory.
-    {1040, "sLF100000dd1"},
-    {1040, "s0B100000Z11"},
-    {1041, "s"},
-    {1070, "sLF10000000dd1"},
-    {1080, "s"},
-    {1081, "s"},
-    {1093, "M3PZ"},
-    {1135, "M30P0Z"},
-    {1094, "M"},
-    {1096, "M"},
-    {1136, "M3P0Z"},
-    {1097, "sLFn00ddd"},
-    {1097, "sLF100dd1"},
-    {1134, "sLFn00dddn0"},
-    {1134, "sLF100dd110"},
-    {1134, "sTB100Z1110"},
-    {1239, "sL0Fn0000dddn"},
-    {1239, "sL0F10000dd11"},
-    {1098, "s"},
-    {1099, "sM"},
-    {1132, "sMZ"},
-    {1100, "sMMn"},
-    {1101, "sfmb"},
-    {1182, "snb"},
-    {1219, "son"},
-    {1102, "s"},
-    {1103, "sfm"},
-    {1183, "sn"},
-    {1104, "s"},
-    {1105, "sfm"},
-    {1184, "sn"},
-    {1106, "s"},
-    {1255, "s"},
-    {1256, "s"},
-    {1115, "nP0ZZ3"},
-    {1236, "nP0ZZ3"},
-    {1092, "n"},
-    {1133, "xMo"},
-    {1216, "xxMo"},
-    {1120, "M01"},
-    {1121, ""},
-    {1122, "Mo"},
-    {1123, "on"},
-    {1218, "ns"},
+    {SVGA_CMD_DEFINE_SURFACE, "sLF100000dd1"},
+    {SVGA_CMD_DEFINE_SURFACE, "s0B100000Z11"},
+    {SVGA_CMD_DESTROY_SURFACE, "s"},
+    {SVGA_CMD_DEFINE_SURFACE_2, "sLF10000000dd1"},
+    {SVGA_CMD_ACTIVATE_SURFACE, "s"},
+    {SVGA_CMD_DEACTIVATE_SURFACE, "s"},
+    {SVGA_CMD_DEFINE_MOB, "M3PZ"},
+    {SVGA_CMD_DEFINE_MOB_64, "M30P0Z"},
+    {SVGA_CMD_DESTROY_MOB, "M"},
+    {SVGA_CMD_DROP_MOB_MAPPING, "M"},
+    {SVGA_CMD_REDEFINE_MOB, "M3P0Z"},
+    {SVGA_CMD_DEFINE_GB_SURFACE, "sLFn00ddd"},
+    {SVGA_CMD_DEFINE_GB_SURFACE, "sLF100dd1"},
+    {SVGA_CMD_DEFINE_GB_SURFACE_2, "sLFn00dddn0"},
+    {SVGA_CMD_DEFINE_GB_SURFACE_2, "sLF100dd110"},
+    {SVGA_CMD_DEFINE_GB_SURFACE_2, "sTB100Z1110"},
+    {SVGA_CMD_DEFINE_GB_SURFACE_3, "sL0Fn0000dddn"},
+    {SVGA_CMD_DEFINE_GB_SURFACE_3, "sL0F10000dd11"},
+    {SVGA_CMD_DESTROY_GB_SURFACE, "s"},
+    {SVGA_CMD_BIND_GB_SURFACE, "sM"},
+    {SVGA_CMD_BIND_GB_SURFACE_WITH_PITCH, "sMZ"},
+    {SVGA_CMD_COND_BIND_GB_SURFACE, "sMMn"},
+    {SVGA_CMD_UPDATE_GB_IMAGE, "sfmb"},
+    {SVGA_CMD_DX_UPDATE_SUBRESOURCE, "snb"},
+    {SVGA_CMD_DX_UPDATE_BUFFER, "son"},
+    {SVGA_CMD_UPDATE_GB_SURFACE, "s"},
+    {SVGA_CMD_READBACK_GB_IMAGE, "sfm"},
+    {SVGA_CMD_DX_READBACK_SUBRESOURCE, "sn"},
+    {SVGA_CMD_READBACK_GB_SURFACE, "s"},
+    {SVGA_CMD_INVALIDATE_GB_IMAGE, "sfm"},
+    {SVGA_CMD_DX_INVALIDATE_SUBRESOURCE, "sn"},
+    {SVGA_CMD_INVALIDATE_GB_SURFACE, "s"},
+    {SVGA_CMD_ZERO_SURFACE, "s"},
+    {SVGA_CMD_DISCARD_SURFACE, "s"},
+    {SVGA_CMD_SET_OTABLE_64, "nP0ZZ3"},
+    {SVGA_CMD_GROW_OTABLE, "nP0ZZ3"},
+    {SVGA_CMD_READBACK_OTABLE, "n"},
+    {SVGA_CMD_WRITE_VALUE_32, "xMo"},
+    {SVGA_CMD_WRITE_VALUE_64, "xxMo"},
+    {SVGA_CMD_ENABLE_GART, "M01"},
+    {SVGA_CMD_DISABLE_GART, ""},
+    {SVGA_CMD_MAP_INTO_GART, "Mo"},
+    {SVGA_CMD_UNMAP_FROM_GART, "on"},
+    {SVGA_CMD_TAKE_HINT, "ns"},
     // Copies.
-    {1042, "sfmsfm*k"},
-    {1238, "sfmk"},
-    {1211, "ssk"},
-    {1244, "ss"},
-    {1209, "ssoon"},
-    {1043, "sfmsfmbbn"},
-    {1180, "snsnbbn"},
-    {1071, "sn"},
-    {1210, "s0dZsnb"},
-    {1215, "s0dZsnb"},
-    {1257, "snbs0dZn"},
-    {1044, "no0sfmn*k"},
-    {1259, "sfmsfmx*k"},
-    {1260, "sfmsfmxnbb#6x"},
-    {1261, "sfmsfmxbb#6x"},
-    {1262, "sfmxx*r"},
-    {1263, "sfmsfmxnbb#6x"},
-    {1264, "sfmsfmsfmsfmnxxoo*b"},
+    {SVGA_CMD_COPY_SURFACE, "sfmsfm*k"},
+    {SVGA_CMD_COPY_WITHIN_IMAGE, "sfmk"},
+    {SVGA_CMD_DX_COPY_SIMPLE_SURFACE, "ssk"},
+    {SVGA_CMD_COPY_WHOLE_SURFACE, "ss"},
+    {SVGA_CMD_DX_COPY_BUFFER, "ssoon"},
+    {SVGA_CMD_STRETCH_SURFACE, "sfmsfmbbn"},
+    {SVGA_CMD_DX_PRESENT_BLT, "snsnbbn"},
+    {SVGA_CMD_GENERATE_MIPMAPS, "sn"},
+    {SVGA_CMD_DX_TRANSFER_FROM_BUFFER, "s0dZsnb"},
+    {SVGA_CMD_DX_PRED_TRANSFER_FROM_BUFFER, "s0dZsnb"},
+    {SVGA_CMD_DX_TRANSFER_TO_BUFFER, "snbs0dZn"},
+    {SVGA_CMD_SURFACE_DMA, "no0sfmn*k"},
+    {SVGA_CMD_BIT_BLT, "sfmsfmx*k"},
+    {SVGA_CMD_TRANSPARENT_BLT, "sfmsfmxnbb#6x"},
+    {SVGA_CMD_STRETCH_BLT, "sfmsfmxbb#6x"},
+    {SVGA_CMD_COLOR_FILL, "sfmxx*r"},
+    {SVGA_CMD_ALPHA_BLEND, "sfmsfmxnbb#6x"},
+    {SVGA_CMD_CLEAR_TYPE_BLEND, "sfmsfmsfmsfmnxxoo*b"},
     // Screens.
-    {1124, "ndd00nn"},
-    {1125, "n"},
-    {1126, "nsfm"},
-    {1127, "nr"},
-    {1131, "nxM0M"},
-    {1227, "nsfmMoxn"},
-    {1058, "s*rnn"},
-    {1069, "sfm0rnr*r"},
+    {SVGA_CMD_DEFINE_SCREEN_TARGET, "ndd00nn"},
+    {SVGA_CMD_DESTROY_SCREEN_TARGET, "n"},
+    {SVGA_CMD_BIND_SCREEN_TARGET, "nsfm"},
+    {SVGA_CMD_UPDATE_SCREEN_TARGET, "nr"},
+    {SVGA_CMD_COPY_SCREEN_TARGET, "nxM0M"},
+    {SVGA_CMD_READ_SCREEN_TARGET, "nsfmMoxn"},
+    {SVGA_CMD_PRESENT, "s*rnn"},
+    {SVGA_CMD_BLIT_SURFACE_TO_SCREEN, "sfm0rnr*r"},
     // Legacy contexts.
-    {1045, "c"},
-    {1046, "c"},
-    {1107, "c"},
-    {1108, "c"},
-    {1109, "cM0"},
-    {1110, "c"},
-    {1111, "c"},
-    {1047, "cn#16v"},
-    {1048, "cvv"},
-    {1049, "c*nn"},
-    {1050, "cnsfm"},
-    {1051, "c*nnn"},
-    {1052, "cn#17v"},
-    {1053, "cnn#28v"},
-    {1054, "cnn"},
-    {1055, "cr"},
-    {1056, "cn#4v"},
-    {1057, "cnxvx*r"},
-    {1059, "cin*x"},
-    {1060, "cin"},
-    {1061, "cni"},
-    {1062, "cnnn#4v"},
-    {1063, "c11nnnnsondnnns0nnn"},
-    {1112, "inZ"},
-    {1113, "i"},
-    {1114, "iMo"},
-    {1116, "c0"},
-    {1117, "c0Mo"},
-    {1118, "c0Mo"},
-    {1138, "c1son"},
-    {1138, "cn*son"},
-    {1139, "c1ee"},
-    {1139, "cn*ee"},
-    {1140, "cn*n"},
-    {1141, "cnne"},
-    {1142, "c#6x"},
+    {SVGA_CMD_DEFINE_CONTEXT, "c"},
+    {SVGA_CMD_DESTROY_CONTEXT, "c"},
+    {SVGA_CMD_DEFINE_GB_CONTEXT, "c"},
+    {SVGA_CMD_DESTROY_GB_CONTEXT, "c"},
+    {SVGA_CMD_BIND_GB_CONTEXT, "cM0"},
+    {SVGA_CMD_READBACK_GB_CONTEXT, "c"},
+    {SVGA_CMD_INVALIDATE_GB_CONTEXT, "c"},
+    {SVGA_CMD_SET_TRANSFORM, "cn#16v"},
+    {SVGA_CMD_SET_DEPTH_RANGE, "cvv"},
+    {SVGA_CMD_SET_RENDER_STATES, "c*nn"},
+    {SVGA_CMD_SET_RENDER_TARGET, "cnsfm"},
+    {SVGA_CMD_SET_TEXTURE_STATES, "c*nnn"},
+    {SVGA_CMD_SET_MATERIAL, "cn#17v"},
+    {SVGA_CMD_SET_LIGHT_DATA, "cnn#28v"},
+    {SVGA_CMD_SET_LIGHT_ENABLED, "cnn"},
+    {SVGA_CMD_SET_VIEWPORT, "cr"},
+    {SVGA_CMD_SET_CLIP_PLANE, "cn#4v"},
+    {SVGA_CMD_CLEAR, "cnxvx*r"},
+    {SVGA_CMD_DEFINE_SHADER, "cin*x"},
+    {SVGA_CMD_DESTROY_SHADER, "cin"},
+    {SVGA_CMD_SET_SHADER, "cni"},
+    {SVGA_CMD_SET_CONSTANTS, "cnnn#4v"},
+    {SVGA_CMD_DRAW_PRIMITIVES, "c11nnnnsondnnns0nnn"},
+    {SVGA_CMD_DEFINE_GB_SHADER, "inZ"},
+    {SVGA_CMD_DESTROY_GB_SHADER, "i"},
+    {SVGA_CMD_BIND_GB_SHADER, "iMo"},
+    {SVGA_CMD_BEGIN_GB_QUERY, "c0"},
+    {SVGA_CMD_END_GB_QUERY, "c0Mo"},
+    {SVGA_CMD_WAIT_FOR_GB_QUERY, "c0Mo"},
+    {SVGA_CMD_SET_STREAMS, "c1son"},
+    {SVGA_CMD_SET_STREAMS, "cn*son"},
+    {SVGA_CMD_SET_ELEMENTS, "c1ee"},
+    {SVGA_CMD_SET_ELEMENTS, "cn*ee"},
+    {SVGA_CMD_SET_DIVISORS, "cn*n"},
+    {SVGA_CMD_DRAW, "cnne"},
+    {SVGA_CMD_DRAW_INDEXED, "c#6x"},
     // DX contexts and their objects.
-    {1143, "c"},
-    {1144, "c"},
-    {1145, "cM0"},
-    {1146, "c"},
-    {1147, "c"},
-    {1207, "cMt0"},
-    {1237, "cMtZ"},
-    {1208, "ct"},
-    {1187, "isFDmfn"},
-    {1187, "isFD001"},
-    {1188, "i"},
-    {1189, "isFDmfn0"},
-    {1189, "isFD0010"},
-    {1190, "i"},
-    {1185, "isFDmfnn"},
-    {1185, "isFD0011"},
-    {1186, "i"},
-    {1191, "i*noFnnn"},
-    {1192, "i"},
-    {1193, "ig#24e"},
-    {1194, "i"},
-    {1195, "igeee"},
-    {1196, "i"},
-    {1197, "ieevvgvx"},
-    {1198, "i"},
-    {1199, "inevevvvvvv"},
-    {1200, "i"},
-    {1201, "iSZ"},
-    {1202, "i"},
-    {1203, "ciMo"},
-    {1217, "cM"},
-    {1226, "cMM"},
-    {1204, "in#256n#4nn"},
-    {1205, "i"},
-    {1148, "nSsod"},
-    {1220, "no"},
-    {1149, "nS*i"},
-    {1150, "iS"},
-    {1151, "nS*i"},
-    {1157, "i"},
-    {1158, "n*sno"},
-    {1159, "sFo"},
-    {1160, "n"},
-    {1161, "i*i"},
-    {1162, "i#4vx"},
-    {1163, "in"},
-    {1164, "i"},
-    {1172, "in"},
-    {1173, "n*soZ"},
-    {1206, "i"},
-    {1174, "n*vvvvvv"},
-    {1175, "n*nnnn"},
-    {1165, "iq0"},
-    {1166, "i"},
-    {1167, "iM"},
-    {1168, "io"},
-    {1212, "iMo"},
-    {1169, "i"},
-    {1170, "i"},
-    {1171, "i"},
-    {1213, "cM"},
-    {1214, "c"},
-    {1152, "nn"},
-    {1153, "nnn"},
-    {1154, "nnnn"},
-    {1155, "nnnnn"},
-    {1156, "n"},
-    {1176, "i#4v"},
-    {1177, "niv"},
-    {1181, "i"},
-    {1178, "snsnk"},
-    {1179, "ss"},
-    {1242, "snbsnb"},
-    {1243, "ss"},
-    {1240, "snsnF"},
-    {1241, "snsnF"},
+    {SVGA_CMD_DX_DEFINE_CONTEXT, "c"},
+    {SVGA_CMD_DX_DESTROY_CONTEXT, "c"},
+    {SVGA_CMD_DX_BIND_CONTEXT, "cM0"},
+    {SVGA_CMD_DX_READBACK_CONTEXT, "c"},
+    {SVGA_CMD_DX_INVALIDATE_CONTEXT, "c"},
+    {SVGA_CMD_DX_SET_COTABLE, "cMt0"},
+    {SVGA_CMD_DX_GROW_COTABLE, "cMtZ"},
+    {SVGA_CMD_DX_READBACK_COTABLE, "ct"},
+    {SVGA_CMD_DX_DEFINE_RTVIEW, "isFDmfn"},
+    {SVGA_CMD_DX_DEFINE_RTVIEW, "isFD001"},
+    {SVGA_CMD_DX_DESTROY_RTVIEW, "i"},
+    {SVGA_CMD_DX_DEFINE_DSVIEW, "isFDmfn0"},
+    {SVGA_CMD_DX_DEFINE_DSVIEW, "isFD0010"},
+    {SVGA_CMD_DX_DESTROY_DSVIEW, "i"},
+    {SVGA_CMD_DX_DEFINE_SRVIEW, "isFDmfnn"},
+    {SVGA_CMD_DX_DEFINE_SRVIEW, "isFD0011"},
+    {SVGA_CMD_DX_DESTROY_SRVIEW, "i"},
+    {SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, "i*noFnnn"},
+    {SVGA_CMD_DX_DESTROY_ELEMENT_LAYOUT, "i"},
+    {SVGA_CMD_DX_DEFINE_BLEND_STATE, "ig#24e"},
+    {SVGA_CMD_DX_DESTROY_BLEND_STATE, "i"},
+    {SVGA_CMD_DX_DEFINE_DEPTH_STENCIL_STATE, "igeee"},
+    {SVGA_CMD_DX_DESTROY_DEPTH_STENCIL_STATE, "i"},
+    {SVGA_CMD_DX_DEFINE_RASTERIZER_STATE, "ieevvgvx"},
+    {SVGA_CMD_DX_DESTROY_RASTERIZER_STATE, "i"},
+    {SVGA_CMD_DX_DEFINE_SAMPLER, "inevevvvvvv"},
+    {SVGA_CMD_DX_DESTROY_SAMPLER, "i"},
+    {SVGA_CMD_DX_DEFINE_SHADER, "iSZ"},
+    {SVGA_CMD_DX_DESTROY_SHADER, "i"},
+    {SVGA_CMD_DX_BIND_SHADER, "ciMo"},
+    {SVGA_CMD_DX_BIND_ALL_SHADERS, "cM"},
+    {SVGA_CMD_DX_COND_BIND_ALL_SHADERS, "cMM"},
+    {SVGA_CMD_DX_DEFINE_STREAM_OUTPUT, "in#256n#4nn"},
+    {SVGA_CMD_DX_DESTROY_STREAM_OUTPUT, "i"},
+    {SVGA_CMD_DX_SET_CONSTANT_BUFFER, "nSsod"},
+    {SVGA_CMD_DX_SET_VS_CONSTANT_BUFFER_OFFSET, "no"},
+    {SVGA_CMD_DX_SET_SHADER_RESOURCES, "nS*i"},
+    {SVGA_CMD_DX_SET_SHADER, "iS"},
+    {SVGA_CMD_DX_SET_SAMPLERS, "nS*i"},
+    {SVGA_CMD_DX_SET_ELEMENT_LAYOUT, "i"},
+    {SVGA_CMD_DX_SET_VERTEX_BUFFERS, "n*sno"},
+    {SVGA_CMD_DX_SET_INDEX_BUFFER, "sFo"},
+    {SVGA_CMD_DX_SET_TOPOLOGY, "n"},
+    {SVGA_CMD_DX_SET_RENDER_TARGETS, "i*i"},
+    {SVGA_CMD_DX_SET_BLEND_STATE, "i#4vx"},
+    {SVGA_CMD_DX_SET_DEPTH_STENCIL_STATE, "in"},
+    {SVGA_CMD_DX_SET_RASTERIZER_STATE, "i"},
+    {SVGA_CMD_DX_SET_PREDICATION, "in"},
+    {SVGA_CMD_DX_SET_STREAM_OUT_TARGETS, "n*soZ"},
+    {SVGA_CMD_DX_SET_STREAM_OUTPUT, "i"},
+    {SVGA_CMD_DX_SET_VIEWPORTS, "n*vvvvvv"},
+    {SVGA_CMD_DX_SET_SCISSOR_RECTS, "n*nnnn"},
+    {SVGA_CMD_DX_DEFINE_QUERY, "iq0"},
+    {SVGA_CMD_DX_DESTROY_QUERY, "i"},
+    {SVGA_CMD_DX_BIND_QUERY, "iM"},
+    {SVGA_CMD_DX_SET_QUERY_OFFSET, "io"},
+    {SVGA_CMD_DX_MOVE_QUERY, "iMo"},
+    {SVGA_CMD_DX_BEGIN_QUERY, "i"},
+    {SVGA_CMD_DX_END_QUERY, "i"},
+    {SVGA_CMD_DX_READBACK_QUERY, "i"},
+    {SVGA_CMD_DX_BIND_ALL_QUERIES, "cM"},
+    {SVGA_CMD_DX_READBACK_ALL_QUERIES, "c"},
+    {SVGA_CMD_DX_DRAW, "nn"},
+    {SVGA_CMD_DX_DRAW_INDEXED, "nnn"},
+    {SVGA_CMD_DX_DRAW_INSTANCED, "nnnn"},
+    {SVGA_CMD_DX_DRAW_INDEXED_INSTANCED, "nnnnn"},
+    {SVGA_CMD_DX_DRAW_AUTO, "n"},
+    {SVGA_CMD_DX_CLEAR_RTVIEW, "i#4v"},
+    {SVGA_CMD_DX_CLEAR_DSVIEW, "niv"},
+    {SVGA_CMD_DX_GENERATE_MIPMAPS, "i"},
+    {SVGA_CMD_DX_PRED_COPY_REGION, "snsnk"},
+    {SVGA_CMD_DX_PRED_COPY, "ss"},
+    {SVGA_CMD_DX_PRED_CONVERT_REGION, "snbsnb"},
+    {SVGA_CMD_DX_PRED_CONVERT, "ss"},
+    {SVGA_CMD_DX_RESOLVE_COPY, "snsnF"},
+    {SVGA_CMD_DX_PRED_RESOLVE_COPY, "snsnF"},
 };
 
 // Commands that take away what others need.
-constexpr uint32_t kRare[] = {1041, 1046, 1081, 1092, 1094, 1098, 1108, 1111, 1113, 1115,
-                              1136, 1144, 1145, 1147, 1186, 1188, 1190, 1192, 1194, 1196,
-                              1198, 1200, 1202, 1205, 1166, 1207, 1236, 1237};
+constexpr uint32_t kRare[] = {SVGA_CMD_DESTROY_SURFACE,
+                              SVGA_CMD_DESTROY_CONTEXT,
+                              SVGA_CMD_DEACTIVATE_SURFACE,
+                              SVGA_CMD_READBACK_OTABLE,
+                              SVGA_CMD_DESTROY_MOB,
+                              SVGA_CMD_DESTROY_GB_SURFACE,
+                              SVGA_CMD_DESTROY_GB_CONTEXT,
+                              SVGA_CMD_INVALIDATE_GB_CONTEXT,
+                              SVGA_CMD_DESTROY_GB_SHADER,
+                              SVGA_CMD_SET_OTABLE_64,
+                              SVGA_CMD_REDEFINE_MOB,
+                              SVGA_CMD_DX_DESTROY_CONTEXT,
+                              SVGA_CMD_DX_BIND_CONTEXT,
+                              SVGA_CMD_DX_INVALIDATE_CONTEXT,
+                              SVGA_CMD_DX_DESTROY_SRVIEW,
+                              SVGA_CMD_DX_DESTROY_RTVIEW,
+                              SVGA_CMD_DX_DESTROY_DSVIEW,
+                              SVGA_CMD_DX_DESTROY_ELEMENT_LAYOUT,
+                              SVGA_CMD_DX_DESTROY_BLEND_STATE,
+                              SVGA_CMD_DX_DESTROY_DEPTH_STENCIL_STATE,
+                              SVGA_CMD_DX_DESTROY_RASTERIZER_STATE,
+                              SVGA_CMD_DX_DESTROY_SAMPLER,
+                              SVGA_CMD_DX_DESTROY_SHADER,
+                              SVGA_CMD_DX_DESTROY_STREAM_OUTPUT,
+                              SVGA_CMD_DX_DESTROY_QUERY,
+                              SVGA_CMD_DX_SET_COTABLE,
+                              SVGA_CMD_GROW_OTABLE,
+                              SVGA_CMD_DX_GROW_COTABLE};
 
 constexpr uint32_t kFormats[] = {SVGA3D_X8R8G8B8,
                                  SVGA3D_A8R8G8B8,
@@ -484,11 +510,12 @@ class Hostile : public svga3dGuest::Guest {
             return DefineHostBacked();
         }
         for (uint32_t type = SVGA_OTABLE_MOB; type <= SVGA_OTABLE_DXCONTEXT; type++) {
-            Setup(1115, {type, kFirstTable + type, 0, uint32_t{kPageSize}, 0, SVGA_MOB_RANGE});
+            Setup(SVGA_CMD_SET_OTABLE_64,
+                  {type, kFirstTable + type, 0, uint32_t{kPageSize}, 0, SVGA_MOB_RANGE});
         }
         for (uint32_t i = 0; i < kObjects; i++) {
-            Setup(1135, {i, SVGA_MOB_RANGE, kFirstObject + i * kPagesOfObject, 0,
-                         kPagesOfObject * uint32_t{kPageSize}});
+            Setup(SVGA_CMD_DEFINE_MOB_64, {i, SVGA_MOB_RANGE, kFirstObject + i * kPagesOfObject, 0,
+                                           kPagesOfObject * uint32_t{kPageSize}});
         }
         constexpr struct {
             uint32_t format, width, height, levels, faces;
@@ -509,12 +536,13 @@ class Hostile : public svga3dGuest::Guest {
             {SVGA3D_BUFFER, 65536, 1, 1, 1, SVGA3D_SURFACE_TRANSFER_FROM_BUFFER},
             {SVGA3D_A8R8G8B8, 64, 64, 1, 1, SVGA3D_SURFACE_BIND_SHADER_RESOURCE},
         };
-        Setup(1135, {kScreenObject, SVGA_MOB_RANGE, kFirstObject + kObjects * kPagesOfObject, 0,
-                     640 * 480 * 4});
+        Setup(SVGA_CMD_DEFINE_MOB_64, {kScreenObject, SVGA_MOB_RANGE,
+                                       kFirstObject + kObjects * kPagesOfObject, 0, 640 * 480 * 4});
         for (uint32_t sid = 0; const auto& row : kSurfaces) {
-            Setup(1134, {sid, static_cast<uint32_t>(row.flags), row.format, row.levels, 0, 0,
-                         row.width, row.height, 1, row.faces, 0});
-            Setup(1099, {sid, row.width == 640 ? kScreenObject : 15 + sid});
+            Setup(SVGA_CMD_DEFINE_GB_SURFACE_2,
+                  {sid, static_cast<uint32_t>(row.flags), row.format, row.levels, 0, 0, row.width,
+                   row.height, 1, row.faces, 0});
+            Setup(SVGA_CMD_BIND_GB_SURFACE, {sid, row.width == 640 ? kScreenObject : 15 + sid});
             sid++;
         }
         // Triangles that fill everything, in the buffer of vertices.
@@ -525,22 +553,25 @@ class Hostile : public svga3dGuest::Guest {
         }
         PhysMem_Write((kFirstObject + kVertexObject * kPagesOfObject) * kPageSize, vertices.data(),
                       vertices.size() * sizeof vertices[0], 0, PHYSMEM_REQUESTER_CPU);
-        Setup(1124, {0, 640, 480, 0, 0, 0, 0});
-        Setup(1126, {0, 6, 0, 0});
+        Setup(SVGA_CMD_DEFINE_SCREEN_TARGET, {0, 640, 480, 0, 0, 0, 0});
+        Setup(SVGA_CMD_BIND_SCREEN_TARGET, {0, 6, 0, 0});
         // A buffer that images are copied to, and a multisampled target.
-        Setup(1239, {10, 0, 4, SVGA3D_BUFFER, 1, 0, 0, 0, 0, 65536, 1, 1, 1});
-        Setup(1099, {10, 11});
+        Setup(SVGA_CMD_DEFINE_GB_SURFACE_3,
+              {10, 0, 4, SVGA3D_BUFFER, 1, 0, 0, 0, 0, 65536, 1, 1, 1});
+        Setup(SVGA_CMD_BIND_GB_SURFACE, {10, 11});
         if (HasSamples()) {
-            Setup(1239, {11, static_cast<uint32_t>(kSurfaces[0].flags), 1, SVGA3D_A8R8G8B8, 1, 4, 1,
-                         1, 0, 64, 64, 1, 1});
-            Setup(1099, {11, 12});
+            Setup(SVGA_CMD_DEFINE_GB_SURFACE_3, {11, static_cast<uint32_t>(kSurfaces[0].flags), 1,
+                                                 SVGA3D_A8R8G8B8, 1, 4, 1, 1, 0, 64, 64, 1, 1});
+            Setup(SVGA_CMD_BIND_GB_SURFACE, {11, 12});
         }
         // Compressed colours, and integers with as many bytes as their blocks.
         constexpr uint32_t kResource = SVGA3D_SURFACE_BIND_SHADER_RESOURCE;
-        Setup(1134, {12, kResource, SVGA3D_BC1_UNORM, 1, 0, 0, 64, 64, 1, 1, 0});
-        Setup(1134, {13, kResource, SVGA3D_R16G16B16A16_UINT, 1, 0, 0, 16, 16, 1, 1, 0});
-        Setup(1099, {12, 13});
-        Setup(1099, {13, 14});
+        Setup(SVGA_CMD_DEFINE_GB_SURFACE_2,
+              {12, kResource, SVGA3D_BC1_UNORM, 1, 0, 0, 64, 64, 1, 1, 0});
+        Setup(SVGA_CMD_DEFINE_GB_SURFACE_2,
+              {13, kResource, SVGA3D_R16G16B16A16_UINT, 1, 0, 0, 16, 16, 1, 1, 0});
+        Setup(SVGA_CMD_BIND_GB_SURFACE, {12, 13});
+        Setup(SVGA_CMD_BIND_GB_SURFACE, {13, 14});
         for (uint32_t cid = 0; cid < 2; cid++) {
             DefineContexts(cid);
         }
@@ -552,45 +583,48 @@ class Hostile : public svga3dGuest::Guest {
 
     void Draw() {
         constexpr uint32_t kTriangles = SVGA3D_PRIMITIVE_TRIANGLELIST;
-        Setup(1141, {0, 1, 0, kTriangles});
-        Setup(1142, {0, kTriangles | 2 << 8, 0, 2 << 8, 1 << 16, 0, 0});
-        Setup(1063, {0, 1, 1, 3, 0, 0, 0, 2, 0, 16, 0, 0, kTriangles, 1, 2, 0, 2, 2, 0});
+        Setup(SVGA_CMD_DRAW, {0, 1, 0, kTriangles});
+        Setup(SVGA_CMD_DRAW_INDEXED, {0, kTriangles | 2 << 8, 0, 2 << 8, 1 << 16, 0, 0});
+        Setup(SVGA_CMD_DRAW_PRIMITIVES,
+              {0, 1, 1, 3, 0, 0, 0, 2, 0, 16, 0, 0, kTriangles, 1, 2, 0, 2, 2, 0});
         dxContext = 0;
-        Setup(1152, {3, 0});
-        Setup(1153, {3, 0, 0});
-        Setup(1158, {0, 7, 16, 0});
-        Setup(1156, {0});
-        Setup(1158, {0, 2, 16, 0});
-        Setup(1181, {1});
+        Setup(SVGA_CMD_DX_DRAW, {3, 0});
+        Setup(SVGA_CMD_DX_DRAW_INDEXED, {3, 0, 0});
+        Setup(SVGA_CMD_DX_SET_VERTEX_BUFFERS, {0, 7, 16, 0});
+        Setup(SVGA_CMD_DX_DRAW_AUTO, {0});
+        Setup(SVGA_CMD_DX_SET_VERTEX_BUFFERS, {0, 2, 16, 0});
+        Setup(SVGA_CMD_DX_GENERATE_MIPMAPS, {1});
         constexpr uint32_t kPredicate = 4;
-        Setup(1165, {0, kPredicate, 0});
-        Setup(1167, {0, 13});
-        Setup(1168, {0, 0});
-        Setup(1169, {0});
-        Setup(1170, {0});
-        Setup(1172, {0, 1});
+        Setup(SVGA_CMD_DX_DEFINE_QUERY, {0, kPredicate, 0});
+        Setup(SVGA_CMD_DX_BIND_QUERY, {0, 13});
+        Setup(SVGA_CMD_DX_SET_QUERY_OFFSET, {0, 0});
+        Setup(SVGA_CMD_DX_BEGIN_QUERY, {0});
+        Setup(SVGA_CMD_DX_END_QUERY, {0});
+        Setup(SVGA_CMD_DX_SET_PREDICATION, {0, 1});
     }
 
     // The first surfaces have what each copy needs.
     void Copy() {
         constexpr uint32_t kFormat = SVGA3D_A8R8G8B8;
-        Setup(1042, {4, 0, 0, 0, 0, 0, 1, 2, 0, 8, 8, 1, 3, 4, 0});
-        Setup(1043, {4, 0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
-        Setup(1178, {0, 0, 4, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0});
-        Setup(1179, {0, 9});
-        Setup(1180, {4, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
-        Setup(1210, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
-        Setup(1215, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
-        Setup(1211, {9, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0});
+        Setup(SVGA_CMD_COPY_SURFACE, {4, 0, 0, 0, 0, 0, 1, 2, 0, 8, 8, 1, 3, 4, 0});
+        Setup(SVGA_CMD_STRETCH_SURFACE,
+              {4, 0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
+        Setup(SVGA_CMD_DX_PRED_COPY_REGION, {0, 0, 4, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0});
+        Setup(SVGA_CMD_DX_PRED_COPY, {0, 9});
+        Setup(SVGA_CMD_DX_PRESENT_BLT, {4, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
+        Setup(SVGA_CMD_DX_TRANSFER_FROM_BUFFER, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
+        Setup(SVGA_CMD_DX_PRED_TRANSFER_FROM_BUFFER, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
+        Setup(SVGA_CMD_DX_COPY_SIMPLE_SURFACE, {9, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0});
         if (HasSamples()) {
-            Setup(1240, {0, 0, 11, 0, kFormat});
-            Setup(1241, {0, 0, 11, 0, kFormat});
-            Setup(1242, {12, 0, 0, 0, 0, 8, 8, 1, 13, 0, 0, 0, 0, 2, 2, 1});
-            Setup(1243, {12, 13});
+            Setup(SVGA_CMD_DX_RESOLVE_COPY, {0, 0, 11, 0, kFormat});
+            Setup(SVGA_CMD_DX_PRED_RESOLVE_COPY, {0, 0, 11, 0, kFormat});
+            Setup(SVGA_CMD_DX_PRED_CONVERT_REGION,
+                  {12, 0, 0, 0, 0, 8, 8, 1, 13, 0, 0, 0, 0, 2, 2, 1});
+            Setup(SVGA_CMD_DX_PRED_CONVERT, {12, 13});
         }
-        Setup(1244, {9, 0});
-        Setup(1257, {0, 0, 0, 0, 0, 16, 8, 1, 10, 0, 64, 512, 0});
-        Setup(1227, {0, 6, 0, 0, 13, 64, kSVGA3dNoId, 0});
+        Setup(SVGA_CMD_COPY_WHOLE_SURFACE, {9, 0});
+        Setup(SVGA_CMD_DX_TRANSFER_TO_BUFFER, {0, 0, 0, 0, 0, 16, 8, 1, 10, 0, 64, 512, 0});
+        Setup(SVGA_CMD_READ_SCREEN_TARGET, {0, 6, 0, 0, 13, 64, kSVGA3dNoId, 0});
     }
 
     // A region of memory, surfaces and contexts that the adapter keeps, and what is done with them.
@@ -611,49 +645,52 @@ class Hostile : public svga3dGuest::Guest {
                          {SVGA3D_A8R8G8B8, 64, 64},
                          {SVGA3D_DXT1, 32, 32}};
         for (uint32_t sid = 0; const auto& [format, width, height] : kSurfaces) {
-            Setup(1040, {sid, 0, format, 1, 0, 0, 0, 0, 0, width, height, 1});
-            Setup(1044, {kRegion, 0, 0, sid, 0, 0, 1, 0, 0, 0, width, height, 1, 0, 0, 0});
+            Setup(SVGA_CMD_DEFINE_SURFACE, {sid, 0, format, 1, 0, 0, 0, 0, 0, width, height, 1});
+            Setup(SVGA_CMD_SURFACE_DMA,
+                  {kRegion, 0, 0, sid, 0, 0, 1, 0, 0, 0, width, height, 1, 0, 0, 0});
             sid++;
         }
         for (uint32_t cid = 0; cid < 2; cid++) {
-            Setup(1045, {cid});
-            Setup(1050, {cid, SVGA3D_RT_COLOR0, 0, 0, 0});
-            Setup(1050, {cid, SVGA3D_RT_DEPTH, 1, 0, 0});
-            Setup(1051, {cid, 0, SVGA3D_TS_BOUND_TEXTURE, 3});
+            Setup(SVGA_CMD_DEFINE_CONTEXT, {cid});
+            Setup(SVGA_CMD_SET_RENDER_TARGET, {cid, SVGA3D_RT_COLOR0, 0, 0, 0});
+            Setup(SVGA_CMD_SET_RENDER_TARGET, {cid, SVGA3D_RT_DEPTH, 1, 0, 0});
+            Setup(SVGA_CMD_SET_TEXTURE_STATES, {cid, 0, SVGA3D_TS_BOUND_TEXTURE, 3});
             for (uint32_t type = SVGA3D_SHADERTYPE_VS; type <= SVGA3D_SHADERTYPE_PS; type++) {
-                Setup(1059, {cid, 0, type, type == SVGA3D_SHADERTYPE_VS ? 0xFFFE0200 : 0xFFFF0200,
-                             0x0000FFFF});
-                Setup(1061, {cid, type, 0});
+                Setup(SVGA_CMD_DEFINE_SHADER,
+                      {cid, 0, type, type == SVGA3D_SHADERTYPE_VS ? 0xFFFE0200 : 0xFFFF0200,
+                       0x0000FFFF});
+                Setup(SVGA_CMD_SET_SHADER, {cid, type, 0});
             }
-            Setup(1063, {cid, 1, 1, 3, 0, 0, 0, 2, 0, 16, 0, 0, SVGA3D_PRIMITIVE_TRIANGLELIST, 1, 2,
-                         0, 2, 2, 0});
-            Setup(1065, {cid, 0});
-            Setup(1066, {cid, 0, kRegion, 256});
+            Setup(SVGA_CMD_DRAW_PRIMITIVES, {cid, 1, 1, 3, 0, 0, 0, 2, 0, 16, 0, 0,
+                                             SVGA3D_PRIMITIVE_TRIANGLELIST, 1, 2, 0, 2, 2, 0});
+            Setup(SVGA_CMD_BEGIN_QUERY, {cid, 0});
+            Setup(SVGA_CMD_END_QUERY, {cid, 0, kRegion, 256});
         }
-        Setup(1042, {3, 0, 0, 0, 0, 0, 1, 2, 0, 8, 8, 1, 3, 4, 0});
-        Setup(1043, {3, 0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
+        Setup(SVGA_CMD_COPY_SURFACE, {3, 0, 0, 0, 0, 0, 1, 2, 0, 8, 8, 1, 3, 4, 0});
+        Setup(SVGA_CMD_STRETCH_SURFACE,
+              {3, 0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
     }
 
     // A legacy and a DX context of that number, which can be drawn with.
     void DefineContexts(uint32_t cid) {
         constexpr uint32_t kNone = kSVGA3dNoId;
-        Setup(1107, {cid});
-        Setup(1109, {cid, cid, 0});
-        Setup(1050, {cid, SVGA3D_RT_COLOR0, 0, 0, 0});
-        Setup(1138, {cid, 1, 2, 16, 0});
-        Setup(1139, {cid, 1, 0x03000000, 0});
+        Setup(SVGA_CMD_DEFINE_GB_CONTEXT, {cid});
+        Setup(SVGA_CMD_BIND_GB_CONTEXT, {cid, cid, 0});
+        Setup(SVGA_CMD_SET_RENDER_TARGET, {cid, SVGA3D_RT_COLOR0, 0, 0, 0});
+        Setup(SVGA_CMD_SET_STREAMS, {cid, 1, 2, 16, 0});
+        Setup(SVGA_CMD_SET_ELEMENTS, {cid, 1, 0x03000000, 0});
 
         dxContext = cid;
-        Setup(1143, {cid});
-        Setup(1145, {cid, 2 + cid, 0});
+        Setup(SVGA_CMD_DX_DEFINE_CONTEXT, {cid});
+        Setup(SVGA_CMD_DX_BIND_CONTEXT, {cid, 2 + cid, 0});
         for (uint32_t type = 0; type < 11; type++) {
-            Setup(1207, {cid, 4 + type, type, 0});
+            Setup(SVGA_CMD_DX_SET_COTABLE, {cid, 4 + type, type, 0});
         }
-        Setup(1187, {0, 0, SVGA3D_A8R8G8B8, 3, 0, 0, 1});
-        Setup(1189, {0, 1, SVGA3D_D24_UNORM_S8_UINT, 3, 0, 0, 1, 0});
-        Setup(1185, {0, 4, SVGA3D_A8R8G8B8, 3, 0, 0, 3, 1});
-        Setup(1185, {1, 5, SVGA3D_R8G8B8A8_UNORM, 5, 0, 0, 2, 6});
-        Setup(1191, {0, 0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0});
+        Setup(SVGA_CMD_DX_DEFINE_RTVIEW, {0, 0, SVGA3D_A8R8G8B8, 3, 0, 0, 1});
+        Setup(SVGA_CMD_DX_DEFINE_DSVIEW, {0, 1, SVGA3D_D24_UNORM_S8_UINT, 3, 0, 0, 1, 0});
+        Setup(SVGA_CMD_DX_DEFINE_SRVIEW, {0, 4, SVGA3D_A8R8G8B8, 3, 0, 0, 3, 1});
+        Setup(SVGA_CMD_DX_DEFINE_SRVIEW, {1, 5, SVGA3D_R8G8B8A8_UNORM, 5, 0, 0, 2, 6});
+        Setup(SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, {0, 0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0});
         for (uint32_t id = 0; const auto& [type, code] : kShaders) {
             // Behind the entries of the table that is in the same object.
             constexpr uint32_t kObject = 14;
@@ -661,29 +698,31 @@ class Hostile : public svga3dGuest::Guest {
             const auto size = static_cast<uint32_t>(code.size() * sizeof code[0]);
             PhysMem_Write((kFirstObject + kObject * kPagesOfObject) * kPageSize + offset,
                           code.data(), size, 0, PHYSMEM_REQUESTER_CPU);
-            Setup(1201, {id, type, size});
-            Setup(1203, {cid, id, kObject, offset});
-            Setup(1150, {id, type});
+            Setup(SVGA_CMD_DX_DEFINE_SHADER, {id, type, size});
+            Setup(SVGA_CMD_DX_BIND_SHADER, {cid, id, kObject, offset});
+            Setup(SVGA_CMD_DX_SET_SHADER, {id, type});
             id++;
         }
-        Setup(1161, {0, 0});
-        Setup(1149, {0, SVGA3D_SHADERTYPE_PS, 0});
-        Setup(1148, {0, SVGA3D_SHADERTYPE_VS, 3, 0, 256});
-        Setup(1157, {0});
-        Setup(1158, {0, 2, 16, 0});
-        Setup(1159, {2, SVGA3D_R16_UINT, 0});
-        Setup(1160, {SVGA3D_PRIMITIVE_TRIANGLELIST});
+        Setup(SVGA_CMD_DX_SET_RENDER_TARGETS, {0, 0});
+        Setup(SVGA_CMD_DX_SET_SHADER_RESOURCES, {0, SVGA3D_SHADERTYPE_PS, 0});
+        Setup(SVGA_CMD_DX_SET_CONSTANT_BUFFER, {0, SVGA3D_SHADERTYPE_VS, 3, 0, 256});
+        Setup(SVGA_CMD_DX_SET_ELEMENT_LAYOUT, {0});
+        Setup(SVGA_CMD_DX_SET_VERTEX_BUFFERS, {0, 2, 16, 0});
+        Setup(SVGA_CMD_DX_SET_INDEX_BUFFER, {2, SVGA3D_R16_UINT, 0});
+        Setup(SVGA_CMD_DX_SET_TOPOLOGY, {SVGA3D_PRIMITIVE_TRIANGLELIST});
         // Nothing is blended or culled, and every pixel passes the depth test.
         std::vector<uint32_t> blend = {0, 0};
         for (uint32_t i = 0; i < kSVGADXRenderTargets; i++) {
             blend.insert(blend.end(), {0x01010200, 0x0F010102, 0});
         }
-        Setup(1193, blend);
-        Setup(1162, {0, 0, 0, 0, 0, kNone});
-        Setup(1195, {0, 0x00080101, 0xFFFF0000, 0x08010101, 0x08010101});
-        Setup(1163, {0, 0});
-        Setup(1197, {0, 0x00000103, 0, 0, 0, 0x00000001, std::bit_cast<uint32_t>(1.0f), 0});
-        Setup(1164, {0});
+        Setup(SVGA_CMD_DX_DEFINE_BLEND_STATE, blend);
+        Setup(SVGA_CMD_DX_SET_BLEND_STATE, {0, 0, 0, 0, 0, kNone});
+        Setup(SVGA_CMD_DX_DEFINE_DEPTH_STENCIL_STATE,
+              {0, 0x00080101, 0xFFFF0000, 0x08010101, 0x08010101});
+        Setup(SVGA_CMD_DX_SET_DEPTH_STENCIL_STATE, {0, 0});
+        Setup(SVGA_CMD_DX_DEFINE_RASTERIZER_STATE,
+              {0, 0x00000103, 0, 0, 0, 0x00000001, std::bit_cast<uint32_t>(1.0f), 0});
+        Setup(SVGA_CMD_DX_SET_RASTERIZER_STATE, {0});
     }
 
     // Whoever disturbs the guest may have it fail.
@@ -915,16 +954,7 @@ class HostileToGL : public Hostile {
             GTEST_SKIP() << "there is no OpenGL here";
         }
     }
-    void StartRenderer() override {
-        mks.config.enableEGL = true;
-        mks.config.glAllowBlacklistedDrivers = true;
-        mks.config.prefer3dRenderer = mks.config.allowAcceleratedRenderers = 1;
-        mks.config.enableGLRenderer = 1;
-        mks.config.runFullRendererOnlyWhenNeeded = 0;
-        ASSERT_TRUE(RenderMain_PowerOn());
-        ASSERT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL);
-        svga3dGuest::limits = RenderMain_GetLimits();
-    }
+    void StartRenderer() override { StartGL(); }
 };
 
 TEST_F(HostileToGL, CommandsDontEndTheProcess) { Attack(3000); }

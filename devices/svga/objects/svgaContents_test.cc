@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <random>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/objects/svgaSurface.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "devices/svga/testing/svga3dGuest.h"
@@ -22,24 +23,6 @@ using svga3dDriver::Mob;
 using svga3dDriver::SurfaceDesc;
 using svgaGuest::Words;
 using Bytes = std::vector<uint8_t>;
-
-enum CommandId : uint32_t {
-    SURFACE_COPY = 1042,
-    BIND_SURFACE = 1099,
-    COND_BIND = 1100,
-    UPDATE_IMAGE = 1101,
-    UPDATE_SURFACE = 1102,
-    READBACK_IMAGE = 1103,
-    READBACK_SURFACE = 1104,
-    INVALIDATE_IMAGE = 1105,
-    UPDATE_SUBRESOURCE = 1182,
-    BUFFER_COPY = 1209,
-    FROM_BUFFER = 1210,
-    COPY_SIMPLE = 1211,
-    COPY_WHOLE = 1244,
-    ZERO_SURFACE = 1255,
-    TO_BUFFER = 1257,
-};
 
 constexpr uint64_t kDrawn = SVGA3D_SURFACE_BIND_RENDER_TARGET | SVGA3D_SURFACE_BIND_SHADER_RESOURCE;
 constexpr uint64_t kTexture = SVGA3D_SURFACE_BIND_SHADER_RESOURCE;
@@ -221,18 +204,19 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
             SVGA3dBlt_ConvertImage(image.ViewOf(pixels.data()), image.ViewOf(bytes->data()), copy);
         }
         Write(mobs_[image.sid].address, guest);
-        OneIn(2) ? Run(UPDATE_IMAGE, Append({image.sid, image.face, image.mipLevel}, box))
-                 : Run(UPDATE_SUBRESOURCE, Append({image.sid, image.Subresource()}, box));
+        OneIn(2)
+            ? Run(SVGA_CMD_UPDATE_GB_IMAGE, Append({image.sid, image.face, image.mipLevel}, box))
+            : Run(SVGA_CMD_DX_UPDATE_SUBRESOURCE, Append({image.sid, image.Subresource()}, box));
     }
 
     void DrawAll(uint32_t sid) {
         truth_[sid] = RandomBytes(mobs_[sid].size);
         Write(mobs_[sid].address, truth_[sid]);
-        Run(UPDATE_SURFACE, {sid});
+        Run(SVGA_CMD_UPDATE_GB_SURFACE, {sid});
     }
 
     void Replace(const Image& image) {
-        Run(INVALIDATE_IMAGE, {image.sid, image.face, image.mipLevel});
+        Run(SVGA_CMD_INVALIDATE_GB_IMAGE, {image.sid, image.face, image.mipLevel});
         const Svga3dExtent extent = image.Extent();
         const Svga3dCopyRegion all = {0, 0, 0, extent.width, extent.height, extent.depth, 0, 0, 0};
         Bytes pixels = RandomBytes(mobs_[image.sid].size);
@@ -241,8 +225,9 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
             SVGA3dBlt_ConvertImage(image.ViewOf(pixels.data()), image.ViewOf(bytes->data()), all);
         }
         Write(mobs_[image.sid].address, guest);
-        Run(UPDATE_IMAGE, Append({image.sid, image.face, image.mipLevel},
-                                 Svga3dRegion{0, 0, 0, extent.width, extent.height, extent.depth}));
+        Run(SVGA_CMD_UPDATE_GB_IMAGE,
+            Append({image.sid, image.face, image.mipLevel},
+                   Svga3dRegion{0, 0, 0, extent.width, extent.height, extent.depth}));
     }
 
     void Rebind(uint32_t sid) {
@@ -250,8 +235,8 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
         std::swap(mobs_[sid], spares_[sid]);
         truth_[sid] = RandomBytes(mobs_[sid].size);
         Write(mobs_[sid].address, truth_[sid]);
-        OneIn(2) ? Run(BIND_SURFACE, {sid, mobs_[sid].id})
-                 : Run(COND_BIND, {sid, old, mobs_[sid].id, Below(3)});
+        OneIn(2) ? Run(SVGA_CMD_BIND_GB_SURFACE, {sid, mobs_[sid].id})
+                 : Run(SVGA_CMD_COND_BIND_GB_SURFACE, {sid, old, mobs_[sid].id, Below(3)});
     }
 
     void Copy(const Image& from, const Image& to) {
@@ -281,16 +266,16 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
         }
         if (from.Desc().format == SVGA3D_BUFFER && from.sid != to.sid && svgaUser.gbObjects &&
             OneIn(2)) {
-            return Run(BUFFER_COPY, {to.sid, from.sid, copy.x, copy.srcX, copy.width});
+            return Run(SVGA_CMD_DX_COPY_BUFFER, {to.sid, from.sid, copy.x, copy.srcX, copy.width});
         }
         const auto isSimple = [](uint32_t sid) {
             return svgaUser.gbObjects && (sid < 2 || sid == 6);
         };
         if (isSimple(from.sid) && isSimple(to.sid) && from.sid != to.sid && OneIn(2)) {
-            Run(COPY_SIMPLE, Append({from.sid, to.sid}, copy));
+            Run(SVGA_CMD_DX_COPY_SIMPLE_SURFACE, Append({from.sid, to.sid}, copy));
             return ExpectGuestHas(to);
         }
-        Run(SURFACE_COPY,
+        Run(SVGA_CMD_COPY_SURFACE,
             Append({from.sid, from.face, from.mipLevel, to.sid, to.face, to.mipLevel}, copy));
     }
 
@@ -314,15 +299,16 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
         if (isFrom) {
             SVGA3dBlt_ConvertImage(
                 view, pixels, {box.x, box.y, box.z, box.width, box.height, box.depth, 0, 0, 0});
-            Run(FROM_BUFFER, Append({buffer, offset, view.rowPitch, view.slicePitch, image.sid,
-                                     image.Subresource()},
-                                    box));
+            Run(SVGA_CMD_DX_TRANSFER_FROM_BUFFER,
+                Append({buffer, offset, view.rowPitch, view.slicePitch, image.sid,
+                        image.Subresource()},
+                       box));
         } else {
             SVGA3dBlt_ConvertImage(
                 pixels, view, {0, 0, 0, box.width, box.height, box.depth, box.x, box.y, box.z});
             Words words = Append({image.sid, image.Subresource()}, box);
             words.insert(words.end(), {buffer, offset, view.rowPitch, view.slicePitch, 0});
-            Run(TO_BUFFER, words);
+            Run(SVGA_CMD_DX_TRANSFER_TO_BUFFER, words);
         }
     }
 
@@ -370,15 +356,15 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
             case 10:
                 if (OneIn(2)) {
                     truth_[1] = truth_[0];
-                    return Run(COPY_WHOLE, {0, 1});
+                    return Run(SVGA_CMD_COPY_WHOLE_SURFACE, {0, 1});
                 }
                 std::ranges::fill(truth_[image.sid], 0);
-                return Run(ZERO_SURFACE, {image.sid});
+                return Run(SVGA_CMD_ZERO_SURFACE, {image.sid});
             case 11:
-                Run(READBACK_IMAGE, {image.sid, image.face, image.mipLevel});
+                Run(SVGA_CMD_READBACK_GB_IMAGE, {image.sid, image.face, image.mipLevel});
                 return ExpectGuestHas(image);
             case 12:
-                Run(READBACK_SURFACE, {image.sid});
+                Run(SVGA_CMD_READBACK_GB_SURFACE, {image.sid});
                 return ExpectGuestHasAll(image.sid);
             default:
                 return OneIn(3) ? Disturb() : void();
@@ -411,16 +397,7 @@ class SVGAContentsInGL : public SVGAContents {
         }
         StartMachine();
     }
-    void StartRenderer() override {
-        mks.config.enableEGL = true;
-        mks.config.glAllowBlacklistedDrivers = true;
-        mks.config.prefer3dRenderer = mks.config.allowAcceleratedRenderers = 1;
-        mks.config.enableGLRenderer = 1;
-        mks.config.runFullRendererOnlyWhenNeeded = 0;
-        ASSERT_TRUE(RenderMain_PowerOn());
-        ASSERT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL);
-        svga3dGuest::limits = RenderMain_GetLimits();
-    }
+    void StartRenderer() override { StartGL(); }
 };
 
 TEST_F(SVGAContentsInGL, AreKept) { UseSurfaces(600); }
@@ -433,7 +410,7 @@ TEST_F(SVGAContentsInGL, HaveAllBytes) {
         const Svga3dExtent extent = {9, 7, 1};
         const auto surface = DefineSurface({.format = format, .extent = extent, .flags = kTexture});
         const auto expect = [&](Bytes bytes) {
-            Run(READBACK_SURFACE, {surface.sid});
+            Run(SVGA_CMD_READBACK_GB_SURFACE, {surface.sid});
             Bytes got = Read<uint8_t>(surface.mob.address, surface.mob.size);
             Svga3dImageView expected = {.format = format, .extent = extent};
             expected.rowPitch = SVGA3dFormat_GetRowPitch(SVGA3dFormat_GetInfo(format), extent);
@@ -446,9 +423,10 @@ TEST_F(SVGAContentsInGL, HaveAllBytes) {
         const Bytes bytes = RandomBytes(surface.mob.size);
         Write(surface.mob.address, bytes);
         // A copy in place leaves the newest contents in the renderer.
-        Run(SURFACE_COPY, {surface.sid, 0, 0, surface.sid, 0, 0, 0, 0, 0, 2, 1, 1, 0, 0, 0});
+        Run(SVGA_CMD_COPY_SURFACE,
+            {surface.sid, 0, 0, surface.sid, 0, 0, 0, 0, 0, 2, 1, 1, 0, 0, 0});
         expect(bytes);
-        Run(ZERO_SURFACE, {surface.sid});
+        Run(SVGA_CMD_ZERO_SURFACE, {surface.sid});
         expect(Bytes(surface.mob.size));
     }
 }
@@ -458,7 +436,6 @@ TEST_F(SVGAContentsInGL, HaveAllBytes) {
 // Of guests without guest-backed objects: contents come and go through the frame buffer.
 class SVGAKeptContents : public SVGAContentsInGL {
   protected:
-    static constexpr uint32_t kSurfaceDma = 1044;
     static constexpr uint32_t kToSurface = 1;
     static constexpr uint32_t kFromSurface = 2;
     static constexpr uint32_t kDiscard = 1;
@@ -491,7 +468,7 @@ class SVGAKeptContents : public SVGAContentsInGL {
                     SVGA3dExtent_MipLevel(desc.extent, i % desc.numMipLevels);
                 words.insert(words.end(), {extent.width, extent.height, extent.depth});
             }
-            RunOld(1040, words);
+            RunOld(SVGA_CMD_DEFINE_SURFACE, words);
             truth_.push_back(Bytes(SVGA3dSurface_GetBackingSize(
                 desc.format, desc.flags, desc.extent, desc.numMipLevels, desc.arraySize, 1, 0)));
         }
@@ -512,9 +489,10 @@ class SVGAKeptContents : public SVGAContentsInGL {
         return view;
     }
     void Move(const Image& image, const Svga3dRegion& box, uint32_t direction, uint32_t flags) {
-        RunOld(kSurfaceDma, {kSVGAGMRFrameBuffer, kMemory, InMemory(image, box).rowPitch, image.sid,
-                             image.face, image.mipLevel, direction, box.x, box.y, box.z, box.width,
-                             box.height, box.depth, 0, 0, 0, 12, UINT32_MAX, flags});
+        RunOld(SVGA_CMD_SURFACE_DMA,
+               {kSVGAGMRFrameBuffer, kMemory, InMemory(image, box).rowPitch, image.sid, image.face,
+                image.mipLevel, direction, box.x, box.y, box.z, box.width, box.height, box.depth, 0,
+                0, 0, 12, UINT32_MAX, flags});
     }
 
     void Fill(const Image& image) {

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/objects/svgaHB.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "devices/svga/testing/svga3dGuest.h"
@@ -50,37 +51,43 @@ Words With(Words words, size_t count, uint32_t value = 0) {
 // Commands that both kinds of guests have.
 void SVGAContexts::CheckValues(uint32_t target) {
     Check({
-        {"a transform", 1047, With({kCid, 14}, 16), true},
-        {"transform 15", 1047, With({kCid, 15}, 16), false},
-        {"no context", 1047, With({kCid + 1, 14}, 16), false},
-        {"too short", 1047, With({kCid, 14}, 15), false},
-        {"a target", 1050, {kCid, 2, target, 0, 0}, true},
-        {"target 10", 1050, {kCid, 10, kNone, 0, 0}, false},
-        {"a mip level that isn't there", 1050, {kCid, 3, target, 0, 1}, false},
-        {"colour as depth", 1050, {kCid, 0, target, 0, 0}, false},
-        {"a surface that isn't there", 1050, {kCid, 3, 999, 0, 0}, false},
+        {"a transform", SVGA_CMD_SET_TRANSFORM, With({kCid, 14}, 16), true},
+        {"transform 15", SVGA_CMD_SET_TRANSFORM, With({kCid, 15}, 16), false},
+        {"no context", SVGA_CMD_SET_TRANSFORM, With({kCid + 1, 14}, 16), false},
+        {"too short", SVGA_CMD_SET_TRANSFORM, With({kCid, 14}, 15), false},
+        {"a target", SVGA_CMD_SET_RENDER_TARGET, {kCid, 2, target, 0, 0}, true},
+        {"target 10", SVGA_CMD_SET_RENDER_TARGET, {kCid, 10, kNone, 0, 0}, false},
+        {"a mip level that isn't there",
+         SVGA_CMD_SET_RENDER_TARGET,
+         {kCid, 3, target, 0, 1},
+         false},
+        {"colour as depth", SVGA_CMD_SET_RENDER_TARGET, {kCid, 0, target, 0, 0}, false},
+        {"a surface that isn't there", SVGA_CMD_SET_RENDER_TARGET, {kCid, 3, 999, 0, 0}, false},
         {"render states, wrong ones too",
-         1049,
+         SVGA_CMD_SET_RENDER_STATES,
          {kCid, 13, 77, 27, 64, 0, 1, 99, 1, 1, 2, 4, 1, 5},
          true},
-        {"texture states", 1051, {kCid, 0, 2, 26, 31, 12, 2}, true},
-        {"a wrong one among them", 1051, {kCid, 1, 2, 5, 1, 2, 27, 1, 5, 6}, false},
-        {"texture stage 32", 1051, {kCid, 32, 2, 1}, false},
-        {"a material", 1052, With({kCid, 4}, 17), true},
-        {"face 5", 1052, With({kCid, 5}, 17), false},
-        {"a light", 1053, With({kCid, 7, 4}, 28), true},
-        {"light 8", 1053, With({kCid, 8, 4}, 28), false},
-        {"light type 0", 1053, With({kCid, 7, 0}, 28), false},
-        {"light 8", 1054, {kCid, 8, 1}, false},
-        {"clip plane 6", 1056, With({kCid, 6}, 4), false},
-        {"clear colour and depth", 1057, {kCid, 3, 0, F(1), 0}, true},
-        {"fill", 1057, {kCid, 9, 0, F(1), 0}, true},
-        {"clear 8", 1057, {kCid, 8, 0, F(1), 0}, false},
-        {"clear 11", 1057, {kCid, 11, 0, F(1), 0}, false},
-        {"clear 16", 1057, {kCid, 16, 0, F(1), 0}, false},
-        {"no shader", 1061, {kCid, 1, kNone}, true},
-        {"shader type 3", 1061, {kCid, 3, kNone}, false},
-        {"a shader that isn't there", 1061, {kCid, 2, 40}, false},
+        {"texture states", SVGA_CMD_SET_TEXTURE_STATES, {kCid, 0, 2, 26, 31, 12, 2}, true},
+        {"a wrong one among them",
+         SVGA_CMD_SET_TEXTURE_STATES,
+         {kCid, 1, 2, 5, 1, 2, 27, 1, 5, 6},
+         false},
+        {"texture stage 32", SVGA_CMD_SET_TEXTURE_STATES, {kCid, 32, 2, 1}, false},
+        {"a material", SVGA_CMD_SET_MATERIAL, With({kCid, 4}, 17), true},
+        {"face 5", SVGA_CMD_SET_MATERIAL, With({kCid, 5}, 17), false},
+        {"a light", SVGA_CMD_SET_LIGHT_DATA, With({kCid, 7, 4}, 28), true},
+        {"light 8", SVGA_CMD_SET_LIGHT_DATA, With({kCid, 8, 4}, 28), false},
+        {"light type 0", SVGA_CMD_SET_LIGHT_DATA, With({kCid, 7, 0}, 28), false},
+        {"light 8", SVGA_CMD_SET_LIGHT_ENABLED, {kCid, 8, 1}, false},
+        {"clip plane 6", SVGA_CMD_SET_CLIP_PLANE, With({kCid, 6}, 4), false},
+        {"clear colour and depth", SVGA_CMD_CLEAR, {kCid, 3, 0, F(1), 0}, true},
+        {"fill", SVGA_CMD_CLEAR, {kCid, 9, 0, F(1), 0}, true},
+        {"clear 8", SVGA_CMD_CLEAR, {kCid, 8, 0, F(1), 0}, false},
+        {"clear 11", SVGA_CMD_CLEAR, {kCid, 11, 0, F(1), 0}, false},
+        {"clear 16", SVGA_CMD_CLEAR, {kCid, 16, 0, F(1), 0}, false},
+        {"no shader", SVGA_CMD_SET_SHADER, {kCid, 1, kNone}, true},
+        {"shader type 3", SVGA_CMD_SET_SHADER, {kCid, 3, kNone}, false},
+        {"a shader that isn't there", SVGA_CMD_SET_SHADER, {kCid, 2, 40}, false},
     });
     const SVGAUserLockScope lock;
     const SVGA3dContext* const context = SVGA3dContext_Lookup(kCid);
@@ -99,24 +106,31 @@ TEST_F(SVGAContexts, OfGuestsWithoutMemoryOfTheirOwn) {
     constexpr uint32_t kTarget = 3;
     Start("9");
     Check({
-        {"a context", 1045, {kCid}, true},
-        {"the same again", 1045, {kCid}, false},
-        {"context 256", 1045, {256}, false},
-        {"a surface", 1040, {kTarget, 0, SVGA3D_A8R8G8B8, 1, 0, 0, 0, 0, 0, 8, 8, 1}, true},
-        {"constants, and more than there are", 1062, With({kCid, 255, 1, 0}, 8), true},
-        {"constant 256", 1062, With({kCid, 256, 1, 0}, 4), false},
-        {"integer 16", 1062, With({kCid, 16, 2, 1}, 4), false},
-        {"a vertex shader", 1059, {kCid, 4999, 1, 0xFFFE0200, 0xFFFF}, true},
-        {"another in its place", 1059, {kCid, 4999, 1, 0xFFFE0200, 1, 0xFFFF}, true},
-        {"shader 5000", 1059, {kCid, 5000, 1, 0xFFFE0200, 0xFFFF}, false},
-        {"an empty shader", 1059, {kCid, 1, 1}, false},
-        {"a pixel shader that isn't there", 1060, {kCid, 4999, 2}, false},
-        {"used", 1061, {kCid, 1, 4999}, true},
-        {"as a pixel shader", 1061, {kCid, 2, 4999}, false},
-        {"drawn with", 1057, {kCid, 1, 0, 0, 0}, true},
-        {"destroyed", 1060, {kCid, 4999, 1}, true},
-        {"twice", 1060, {kCid, 4999, 1}, false},
-        {"query type 1", 1065, {kCid, 1}, false},
+        {"a context", SVGA_CMD_DEFINE_CONTEXT, {kCid}, true},
+        {"the same again", SVGA_CMD_DEFINE_CONTEXT, {kCid}, false},
+        {"context 256", SVGA_CMD_DEFINE_CONTEXT, {256}, false},
+        {"a surface",
+         SVGA_CMD_DEFINE_SURFACE,
+         {kTarget, 0, SVGA3D_A8R8G8B8, 1, 0, 0, 0, 0, 0, 8, 8, 1},
+         true},
+        {"constants, and more than there are", SVGA_CMD_SET_CONSTANTS, With({kCid, 255, 1, 0}, 8),
+         true},
+        {"constant 256", SVGA_CMD_SET_CONSTANTS, With({kCid, 256, 1, 0}, 4), false},
+        {"integer 16", SVGA_CMD_SET_CONSTANTS, With({kCid, 16, 2, 1}, 4), false},
+        {"a vertex shader", SVGA_CMD_DEFINE_SHADER, {kCid, 4999, 1, 0xFFFE0200, 0xFFFF}, true},
+        {"another in its place",
+         SVGA_CMD_DEFINE_SHADER,
+         {kCid, 4999, 1, 0xFFFE0200, 1, 0xFFFF},
+         true},
+        {"shader 5000", SVGA_CMD_DEFINE_SHADER, {kCid, 5000, 1, 0xFFFE0200, 0xFFFF}, false},
+        {"an empty shader", SVGA_CMD_DEFINE_SHADER, {kCid, 1, 1}, false},
+        {"a pixel shader that isn't there", SVGA_CMD_DESTROY_SHADER, {kCid, 4999, 2}, false},
+        {"used", SVGA_CMD_SET_SHADER, {kCid, 1, 4999}, true},
+        {"as a pixel shader", SVGA_CMD_SET_SHADER, {kCid, 2, 4999}, false},
+        {"drawn with", SVGA_CMD_CLEAR, {kCid, 1, 0, 0, 0}, true},
+        {"destroyed", SVGA_CMD_DESTROY_SHADER, {kCid, 4999, 1}, true},
+        {"twice", SVGA_CMD_DESTROY_SHADER, {kCid, 4999, 1}, false},
+        {"query type 1", SVGA_CMD_BEGIN_QUERY, {kCid, 1}, false},
     });
     CheckValues(kTarget);
     {
@@ -124,8 +138,8 @@ TEST_F(SVGAContexts, OfGuestsWithoutMemoryOfTheirOwn) {
         EXPECT_EQ(SVGA3dContext_Lookup(kCid)->shaderKeys[SVGA_LEGACY_VERTEX], kNone);
         EXPECT_EQ(SVGA3dShader_GetTotalBytes(), 0u);
     }
-    EXPECT_TRUE(Takes(1046, {kCid}));
-    EXPECT_FALSE(Takes(1046, {kCid}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DESTROY_CONTEXT, {kCid}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DESTROY_CONTEXT, {kCid}));
 }
 
 TEST_F(SVGAContexts, InGuestMemory) {
@@ -145,45 +159,46 @@ TEST_F(SVGAContexts, InGuestMemory) {
     };
     const uint32_t drawsBefore = numCheckedDraws;
     Check({
-        {"undefined", 1109, {kCid, state.id, 0}, false},
-        {"defined", 1107, {kCid}, true},
-        {"twice", 1107, {kCid}, false},
-        {"too little memory", 1109, {kCid, small.id, 0}, false},
-        {"without memory", 1048, {kCid, 0, 0}, false},
-        {"with memory", 1109, {kCid, state.id, 0}, true},
-        {"words too many", 1110, {kCid, 0}, false},
+        {"undefined", SVGA_CMD_BIND_GB_CONTEXT, {kCid, state.id, 0}, false},
+        {"defined", SVGA_CMD_DEFINE_GB_CONTEXT, {kCid}, true},
+        {"twice", SVGA_CMD_DEFINE_GB_CONTEXT, {kCid}, false},
+        {"too little memory", SVGA_CMD_BIND_GB_CONTEXT, {kCid, small.id, 0}, false},
+        {"without memory", SVGA_CMD_SET_DEPTH_RANGE, {kCid, 0, 0}, false},
+        {"with memory", SVGA_CMD_BIND_GB_CONTEXT, {kCid, state.id, 0}, true},
+        {"words too many", SVGA_CMD_READBACK_GB_CONTEXT, {kCid, 0}, false},
 
-        {"a shader", 1112, {5, 1, 8}, true},
-        {"the same again", 1112, {5, 1, 8}, false},
-        {"a part of a word", 1112, {6, 1, 6}, false},
-        {"too long", 1112, {6, 1, 0x40004}, false},
-        {"beyond its memory", 1114, {5, code.id, 4}, false},
-        {"its memory", 1114, {5, code.id, 0}, true},
-        {"set", 1061, {kCid, 1, 5}, true},
-        {"set as another type", 1061, {kCid, 2, 5}, false},
+        {"a shader", SVGA_CMD_DEFINE_GB_SHADER, {5, 1, 8}, true},
+        {"the same again", SVGA_CMD_DEFINE_GB_SHADER, {5, 1, 8}, false},
+        {"a part of a word", SVGA_CMD_DEFINE_GB_SHADER, {6, 1, 6}, false},
+        {"too long", SVGA_CMD_DEFINE_GB_SHADER, {6, 1, 0x40004}, false},
+        {"beyond its memory", SVGA_CMD_BIND_GB_SHADER, {5, code.id, 4}, false},
+        {"its memory", SVGA_CMD_BIND_GB_SHADER, {5, code.id, 0}, true},
+        {"set", SVGA_CMD_SET_SHADER, {kCid, 1, 5}, true},
+        {"set as another type", SVGA_CMD_SET_SHADER, {kCid, 2, 5}, false},
 
-        {"half a constant", 1130, With({kCid, 0, 1, 0}, 5), false},
-        {"two constants", 1130, With({kCid, 254, 1, 0}, 8), true},
-        {"three of them", 1130, With({kCid, 254, 1, 0}, 12), false},
-        {"booleans", 1130, With({kCid, 0, 2, 2}, 16, 1), true},
-        {"the wrong query", 1116, {kCid, 1}, false},
+        {"half a constant", SVGA_CMD_SET_PACKED_CONSTANTS, With({kCid, 0, 1, 0}, 5), false},
+        {"two constants", SVGA_CMD_SET_PACKED_CONSTANTS, With({kCid, 254, 1, 0}, 8), true},
+        {"three of them", SVGA_CMD_SET_PACKED_CONSTANTS, With({kCid, 254, 1, 0}, 12), false},
+        {"booleans", SVGA_CMD_SET_PACKED_CONSTANTS, With({kCid, 0, 2, 2}, 16, 1), true},
+        {"the wrong query", SVGA_CMD_BEGIN_GB_QUERY, {kCid, 1}, false},
 
-        {"a draw without a vertex", 1141, {kCid, 1, 0, 1}, false},
-        {"streams", 1138, {kCid, 1, vertices.sid, 16, 0}, true},
-        {"none", 1138, {kCid, 0}, false},
-        {"a stream of indexes", 1138, {kCid, 1, indexes.sid, 16, 0}, false},
-        {"elements", 1139, {kCid, 1, 0x03800000, 0}, true},
-        {"of type 17", 1139, {kCid, 1, 0x11800000, 0}, false},
-        {"of stream 32", 1139, {kCid, 1, 0x03A00000, 0}, false},
-        {"a draw", 1141, {kCid, 1, 0, 1}, true},
-        {"from before the first vertex", 1141, {kCid, 1, kNone, 1}, false},
-        {"of another kind", 1141, {kCid, 1, 0, 7}, false},
-        {"of more than there is", 1141, {kCid, kNone, 0, 1}, true},
-        {"declared", 1063, declare(vertices.sid, indexes.sid, 1), true},
-        {"without indexes", 1063, declare(vertices.sid, kNone, 1), true},
-        {"with vertices as indexes", 1063, declare(vertices.sid, vertices.sid, 1), false},
-        {"with a picture's", 1063, declare(target.sid, kNone, 1), false},
-        {"of another kind", 1063, declare(vertices.sid, kNone, 7), false},
+        {"a draw without a vertex", SVGA_CMD_DRAW, {kCid, 1, 0, 1}, false},
+        {"streams", SVGA_CMD_SET_STREAMS, {kCid, 1, vertices.sid, 16, 0}, true},
+        {"none", SVGA_CMD_SET_STREAMS, {kCid, 0}, false},
+        {"a stream of indexes", SVGA_CMD_SET_STREAMS, {kCid, 1, indexes.sid, 16, 0}, false},
+        {"elements", SVGA_CMD_SET_ELEMENTS, {kCid, 1, 0x03800000, 0}, true},
+        {"of type 17", SVGA_CMD_SET_ELEMENTS, {kCid, 1, 0x11800000, 0}, false},
+        {"of stream 32", SVGA_CMD_SET_ELEMENTS, {kCid, 1, 0x03A00000, 0}, false},
+        {"a draw", SVGA_CMD_DRAW, {kCid, 1, 0, 1}, true},
+        {"from before the first vertex", SVGA_CMD_DRAW, {kCid, 1, kNone, 1}, false},
+        {"of another kind", SVGA_CMD_DRAW, {kCid, 1, 0, 7}, false},
+        {"of more than there is", SVGA_CMD_DRAW, {kCid, kNone, 0, 1}, true},
+        {"declared", SVGA_CMD_DRAW_PRIMITIVES, declare(vertices.sid, indexes.sid, 1), true},
+        {"without indexes", SVGA_CMD_DRAW_PRIMITIVES, declare(vertices.sid, kNone, 1), true},
+        {"with vertices as indexes", SVGA_CMD_DRAW_PRIMITIVES,
+         declare(vertices.sid, vertices.sid, 1), false},
+        {"with a picture's", SVGA_CMD_DRAW_PRIMITIVES, declare(target.sid, kNone, 1), false},
+        {"of another kind", SVGA_CMD_DRAW_PRIMITIVES, declare(vertices.sid, kNone, 7), false},
     });
     EXPECT_EQ(numCheckedDraws, drawsBefore + 4);
     CheckValues(target.sid);
@@ -194,10 +209,10 @@ TEST_F(SVGAContexts, WrongMemoryIsRepaired) {
     Start("16");
     const Surface buffer = DefineBuffer(Words(64), SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
     const Mob state = DefineMob(kSVGA3dContextBytes);
-    Put(1107, {kCid});
-    Put(1109, {kCid, state.id, 0});
-    Put(1049, {kCid, 25, 0x123456});
-    Put(1110, {kCid});
+    Put(SVGA_CMD_DEFINE_GB_CONTEXT, {kCid});
+    Put(SVGA_CMD_BIND_GB_CONTEXT, {kCid, state.id, 0});
+    Put(SVGA_CMD_SET_RENDER_STATES, {kCid, 25, 0x123456});
+    Put(SVGA_CMD_READBACK_GB_CONTEXT, {kCid});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     constexpr uint32_t kRenderStates = 184 / 4;
     constexpr uint32_t kCounts = 3836 / 4;
@@ -205,8 +220,8 @@ TEST_F(SVGAContexts, WrongMemoryIsRepaired) {
     EXPECT_EQ(words[kRenderStates + 25], 0x123456u);
 
     Write(state.address, Words(words.size(), 0xFFFFFFFF));
-    ASSERT_TRUE(Takes(1109, {kCid, state.id, 1}));
-    EXPECT_TRUE(Takes(1049, {kCid}));
+    ASSERT_TRUE(Takes(SVGA_CMD_BIND_GB_CONTEXT, {kCid, state.id, 1}));
+    EXPECT_TRUE(Takes(SVGA_CMD_SET_RENDER_STATES, {kCid}));
     {
         const SVGAUserLockScope lock;
         const SVGA3dContext* const context = SVGA3dContext_Lookup(kCid);
@@ -217,7 +232,7 @@ TEST_F(SVGAContexts, WrongMemoryIsRepaired) {
         EXPECT_EQ(context->state.textureStages[31][2], 0u);
         EXPECT_EQ(context->state.lights[7].data.type, uint32_t{SVGA3D_LIGHTTYPE_POINT});
     }
-    EXPECT_TRUE(Takes(1057, {kCid, 1, 0, 0, 0}));
+    EXPECT_TRUE(Takes(SVGA_CMD_CLEAR, {kCid, 1, 0, 0, 0}));
 
     // Bindings that no command would have made.
     words[40 / 4 + 6] = buffer.sid;  // the first colour target
@@ -225,13 +240,13 @@ TEST_F(SVGAContexts, WrongMemoryIsRepaired) {
     words[160 / 4] = 0xFFFFFFFF;  // the first element
     words[2784 / 4] = 12;         // a vertex shader that isn't there
     Write(state.address, words);
-    ASSERT_TRUE(Takes(1109, {kCid, state.id, 1}));
-    EXPECT_FALSE(Takes(1141, {kCid, 1, 0, 1}));
-    EXPECT_TRUE(Takes(1061, {kCid, 1, kNone}));
-    EXPECT_FALSE(Takes(1141, {kCid, 1, 0, 1}));  // a buffer is no target
-    EXPECT_TRUE(Takes(1050, {kCid, 2, kNone, 0, 0}));
-    EXPECT_TRUE(Takes(1138, {kCid, 1, buffer.sid, 16, 0}));
-    EXPECT_TRUE(Takes(1141, {kCid, 1, 0, 1}));
+    ASSERT_TRUE(Takes(SVGA_CMD_BIND_GB_CONTEXT, {kCid, state.id, 1}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DRAW, {kCid, 1, 0, 1}));
+    EXPECT_TRUE(Takes(SVGA_CMD_SET_SHADER, {kCid, 1, kNone}));
+    EXPECT_FALSE(Takes(SVGA_CMD_DRAW, {kCid, 1, 0, 1}));  // a buffer is no target
+    EXPECT_TRUE(Takes(SVGA_CMD_SET_RENDER_TARGET, {kCid, 2, kNone, 0, 0}));
+    EXPECT_TRUE(Takes(SVGA_CMD_SET_STREAMS, {kCid, 1, buffer.sid, 16, 0}));
+    EXPECT_TRUE(Takes(SVGA_CMD_DRAW, {kCid, 1, 0, 1}));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "devices/svga/testing/svga3dGuest.h"
 
@@ -16,28 +17,6 @@ using svgaGuest::Words;
 
 constexpr uint32_t kSide = 16;
 constexpr uint64_t kDrawn = SVGA3D_SURFACE_BIND_RENDER_TARGET | SVGA3D_SURFACE_BIND_SHADER_RESOURCE;
-
-enum CommandId : uint32_t {
-    SURFACE_COPY = 1042,
-    STRETCH_BLT = 1043,
-    SURFACE_DMA = 1044,
-    GENERATE_MIPMAPS = 1071,
-    UPDATE_SURFACE = 1102,
-    READBACK_SURFACE = 1104,
-    INVALIDATE_SURFACE = 1106,
-    PRESENT_BLT = 1180,
-    BUFFER_COPY = 1209,
-    FROM_BUFFER = 1210,
-    COPY_SIMPLE = 1211,
-    COPY_WITHIN = 1238,
-    COPY_WHOLE = 1244,
-    TO_BUFFER = 1257,
-    BIT_BLT = 1259,
-    TRANSPARENT_BLT = 1260,
-    COLOR_FILL = 1262,
-    ALPHA_BLEND = 1263,
-    CLEAR_TYPE = 1264,
-};
 
 class SVGACopies : public svga3dDriver::Driver<svga3dGuest::Guest> {
   protected:
@@ -73,10 +52,11 @@ class SVGACopies : public svga3dDriver::Driver<svga3dGuest::Guest> {
     }
     // Has the renderer take it.
     void Realize(const Surface& surface) {
-        EXPECT_TRUE(Takes(COPY_WITHIN, {surface.sid, 0, 0, 0, 0, 0, 1, 1, 1, 0, 0, 0}));
+        EXPECT_TRUE(
+            Takes(SVGA_CMD_COPY_WITHIN_IMAGE, {surface.sid, 0, 0, 0, 0, 0, 1, 1, 1, 0, 0, 0}));
     }
     Words ReadPicture(const Surface& surface) {
-        EXPECT_TRUE(Takes(READBACK_SURFACE, {surface.sid}));
+        EXPECT_TRUE(Takes(SVGA_CMD_READBACK_GB_SURFACE, {surface.sid}));
         return Read<uint32_t>(surface.mob.address, kSide * kSide);
     }
 };
@@ -110,20 +90,22 @@ TEST_F(SVGACopies, FindPixelsWhereverTheyAre) {
             if (isDestinationRealized) {
                 Realize(destination);
             }
-            ASSERT_TRUE(Takes(SURFACE_COPY, AppendBox({source.sid, 0, 0, destination.sid, 0, 0})));
+            ASSERT_TRUE(
+                Takes(SVGA_CMD_COPY_SURFACE, AppendBox({source.sid, 0, 0, destination.sid, 0, 0})));
             const Words once = Copied(Pixels(0), Pixels(1000));
             EXPECT_EQ(ReadPicture(destination), once);
 
             constexpr Svga3dCopyRegion kBack = {0, 0, 0, 16, 3, 1, 0, 8, 0};
-            ASSERT_TRUE(Takes(COPY_SIMPLE, AppendBox({destination.sid, source.sid}, kBack)));
+            ASSERT_TRUE(Takes(SVGA_CMD_DX_COPY_SIMPLE_SURFACE,
+                              AppendBox({destination.sid, source.sid}, kBack)));
             EXPECT_EQ(ReadPicture(source), Copied(once, Pixels(0), kBack));
             // A renderer's copy may be all that a later command looks at.
             Realize(source);
-            ASSERT_TRUE(Takes(COPY_WITHIN, AppendBox({source.sid, 0, 0})));
+            ASSERT_TRUE(Takes(SVGA_CMD_COPY_WITHIN_IMAGE, AppendBox({source.sid, 0, 0})));
             const Words twice = Copied(once, Pixels(0), kBack);
             EXPECT_EQ(ReadPicture(source), Copied(twice, twice));
 
-            ASSERT_TRUE(Takes(COPY_WHOLE, {source.sid, destination.sid}));
+            ASSERT_TRUE(Takes(SVGA_CMD_COPY_WHOLE_SURFACE, {source.sid, destination.sid}));
             EXPECT_EQ(ReadPicture(destination), Copied(twice, twice));
         }
     }
@@ -146,21 +128,24 @@ TEST_F(SVGACopies, FillInvalidPictures) {
         uint32_t id;
         Words words;
     } kCases[] = {
-        {"copied", picture, SURFACE_COPY, AppendBox({source.sid, 0, 0, picture.sid, 0, 0}, kAll)},
-        {"from the renderer", picture, SURFACE_COPY,
+        {"copied", picture, SVGA_CMD_COPY_SURFACE,
+         AppendBox({source.sid, 0, 0, picture.sid, 0, 0}, kAll)},
+        {"from the renderer", picture, SVGA_CMD_COPY_SURFACE,
          AppendBox({onlyHost.sid, 0, 0, picture.sid, 0, 0}, kAll)},
-        {"copied twice", picture, COPY_SIMPLE, AppendBox({source.sid, picture.sid}, kAll)},
-        {"byte by byte", picture, COPY_WHOLE, {source.sid, picture.sid}},
-        {"by the guest", mipmap, UPDATE_SURFACE, {mipmap.sid}},
+        {"copied twice", picture, SVGA_CMD_DX_COPY_SIMPLE_SURFACE,
+         AppendBox({source.sid, picture.sid}, kAll)},
+        {"byte by byte", picture, SVGA_CMD_COPY_WHOLE_SURFACE, {source.sid, picture.sid}},
+        {"by the guest", mipmap, SVGA_CMD_UPDATE_GB_SURFACE, {mipmap.sid}},
     };
     Write(mipmap.mob.address, Pixels(0));
     for (const auto& test : kCases) {
         SCOPED_TRACE(test.name);
-        EXPECT_TRUE(Takes(INVALIDATE_SURFACE, {test.surface.sid}));
+        EXPECT_TRUE(Takes(SVGA_CMD_INVALIDATE_GB_SURFACE, {test.surface.sid}));
         EXPECT_TRUE(Takes(test.id, test.words));
         Realize(test.surface);
         EXPECT_EQ(ReadPicture(test.surface), Pixels(0));
-        EXPECT_TRUE(Takes(COPY_WHOLE, {picture.sid, onlyHost.sid}));  // out of the renderer
+        EXPECT_TRUE(Takes(SVGA_CMD_COPY_WHOLE_SURFACE,
+                          {picture.sid, onlyHost.sid}));  // out of the renderer
     }
 }
 
@@ -176,7 +161,7 @@ TEST_F(SVGACopies, BuffersHoldPicturesForTransfers) {
     const auto transfer = [&](uint32_t offset, uint32_t row, uint32_t slice) {
         Words words = {buffer.sid, offset, row, slice, picture.sid, 0};
         words.insert(words.end(), box.begin(), box.end());
-        return Takes(FROM_BUFFER, words);
+        return Takes(SVGA_CMD_DX_TRANSFER_FROM_BUFFER, words);
     };
     ASSERT_TRUE(transfer(kOffset, kRow, 4 * kRow));
     Words expected = Pixels(0);
@@ -195,11 +180,11 @@ TEST_F(SVGACopies, BuffersHoldPicturesForTransfers) {
     Words words = {picture.sid, 0};
     words.insert(words.end(), box.begin(), box.end());
     words.insert(words.end(), {result.sid, 16, 20, 80, 0});
-    ASSERT_TRUE(Takes(TO_BUFFER, words));
+    ASSERT_TRUE(Takes(SVGA_CMD_DX_TRANSFER_TO_BUFFER, words));
     EXPECT_EQ(Read<uint32_t>(result.mob.address + 16, 5),
               Words(expected.begin() + 9 * kSide + 7, expected.begin() + 9 * kSide + 12));
     words.back() = 2;
-    EXPECT_FALSE(Takes(TO_BUFFER, words));
+    EXPECT_FALSE(Takes(SVGA_CMD_DX_TRANSFER_TO_BUFFER, words));
 }
 
 TEST_F(SVGACopies, RegionsOfGuestMemoryHoldPictures) {
@@ -214,7 +199,7 @@ TEST_F(SVGACopies, RegionsOfGuestMemoryHoldPictures) {
     const auto copy = [&](uint32_t direction, Words more) {
         Words words = {kRegion, 0, kSide * 4, picture.sid, 0, 0, direction};
         words.insert(words.end(), more.begin(), more.end());
-        return Takes(SURFACE_DMA, words);
+        return Takes(SVGA_CMD_SURFACE_DMA, words);
     };
     ASSERT_TRUE(copy(1, AppendBox({})));
     const Words expected = Copied(pixels, Pixels(0));
@@ -278,31 +263,36 @@ TEST_F(SVGACopies, AreRefusedWhereTheyMakeNoSense) {
         Words words;
         bool isTaken;
     } kCases[] = {
-        {"to another format", SURFACE_COPY, copy(picture, other, kBox), true},
-        {"from depth", SURFACE_COPY, copy(depth, picture, kBox), false},
-        {"from a packed format", SURFACE_COPY, copy(packed, picture, kBox), false},
-        {"an empty box", SURFACE_COPY, copy(picture, other, {}), false},
-        {"outside", SURFACE_COPY, copy(picture, other, kOutside), false},
-        {"outside, in one image", SURFACE_COPY, copy(picture, picture, kOutside), true},
-        {"a mip level that isn't there", SURFACE_COPY,
+        {"to another format", SVGA_CMD_COPY_SURFACE, copy(picture, other, kBox), true},
+        {"from depth", SVGA_CMD_COPY_SURFACE, copy(depth, picture, kBox), false},
+        {"from a packed format", SVGA_CMD_COPY_SURFACE, copy(packed, picture, kBox), false},
+        {"an empty box", SVGA_CMD_COPY_SURFACE, copy(picture, other, {}), false},
+        {"outside", SVGA_CMD_COPY_SURFACE, copy(picture, other, kOutside), false},
+        {"outside, in one image", SVGA_CMD_COPY_SURFACE, copy(picture, picture, kOutside), true},
+        {"a mip level that isn't there", SVGA_CMD_COPY_SURFACE,
          AppendBox({picture.sid, 0, 1, other.sid, 0, 0}), false},
-        {"within an image", COPY_WITHIN, AppendBox({picture.sid, 0, 0}, kOutside), false},
-        {"to itself", COPY_SIMPLE, AppendBox({picture.sid, picture.sid}), false},
-        {"another size", COPY_WHOLE, {picture.sid, volume.sid}, false},
-        {"bytes", BUFFER_COPY, {buffer.sid, buffer2.sid, 60, 0, 4}, true},
-        {"bytes beyond the end", BUFFER_COPY, {buffer.sid, buffer2.sid, 60, 0, 5}, false},
-        {"bytes of a picture", BUFFER_COPY, {picture.sid, buffer2.sid, 0, 0, 4}, false},
-        {"scaled", STRETCH_BLT, stretch(picture, other, 0, 16, 1), true},
-        {"mode 2", STRETCH_BLT, stretch(picture, other, 0, 16, 2), false},
-        {"slices", STRETCH_BLT, stretch(volume, volume2, 1, 8, 0), true},
-        {"scaled slices", STRETCH_BLT, stretch(volume, volume2, 1, 16, 0), false},
-        {"to the same image", STRETCH_BLT, stretch(picture, picture, 0, 8, 0), false},
-        {"presented", PRESENT_BLT, present(picture, other, 3), true},
-        {"from a range it hasn't", PRESENT_BLT, present(picture, other, 4), false},
-        {"presented depth", PRESENT_BLT, present(depth, other, 0), false},
-        {"mip levels", GENERATE_MIPMAPS, {generated.sid, 3}, true},
-        {"an unknown filter", GENERATE_MIPMAPS, {generated.sid, 4}, false},
-        {"mip levels of another kind", GENERATE_MIPMAPS, {picture.sid, 1}, false},
+        {"within an image", SVGA_CMD_COPY_WITHIN_IMAGE, AppendBox({picture.sid, 0, 0}, kOutside),
+         false},
+        {"to itself", SVGA_CMD_DX_COPY_SIMPLE_SURFACE, AppendBox({picture.sid, picture.sid}),
+         false},
+        {"another size", SVGA_CMD_COPY_WHOLE_SURFACE, {picture.sid, volume.sid}, false},
+        {"bytes", SVGA_CMD_DX_COPY_BUFFER, {buffer.sid, buffer2.sid, 60, 0, 4}, true},
+        {"bytes beyond the end",
+         SVGA_CMD_DX_COPY_BUFFER,
+         {buffer.sid, buffer2.sid, 60, 0, 5},
+         false},
+        {"bytes of a picture", SVGA_CMD_DX_COPY_BUFFER, {picture.sid, buffer2.sid, 0, 0, 4}, false},
+        {"scaled", SVGA_CMD_STRETCH_SURFACE, stretch(picture, other, 0, 16, 1), true},
+        {"mode 2", SVGA_CMD_STRETCH_SURFACE, stretch(picture, other, 0, 16, 2), false},
+        {"slices", SVGA_CMD_STRETCH_SURFACE, stretch(volume, volume2, 1, 8, 0), true},
+        {"scaled slices", SVGA_CMD_STRETCH_SURFACE, stretch(volume, volume2, 1, 16, 0), false},
+        {"to the same image", SVGA_CMD_STRETCH_SURFACE, stretch(picture, picture, 0, 8, 0), false},
+        {"presented", SVGA_CMD_DX_PRESENT_BLT, present(picture, other, 3), true},
+        {"from a range it hasn't", SVGA_CMD_DX_PRESENT_BLT, present(picture, other, 4), false},
+        {"presented depth", SVGA_CMD_DX_PRESENT_BLT, present(depth, other, 0), false},
+        {"mip levels", SVGA_CMD_GENERATE_MIPMAPS, {generated.sid, 3}, true},
+        {"an unknown filter", SVGA_CMD_GENERATE_MIPMAPS, {generated.sid, 4}, false},
+        {"mip levels of another kind", SVGA_CMD_GENERATE_MIPMAPS, {picture.sid, 1}, false},
     };
     for (const auto& test : kCases) {
         EXPECT_EQ(Takes(test.id, test.words), test.isTaken) << test.name;
@@ -321,9 +311,9 @@ TEST_F(SVGACopies, CompressedPicturesAreCopiedInBlocks) {
     for (const Surface& surface : {source, destination}) {
         Realize(surface);
     }
-    ASSERT_TRUE(Takes(SURFACE_COPY, AppendBox({source.sid, 0, 0, destination.sid, 0, 0},
-                                              {5, 5, 0, 5, 3, 1, 1, 1, 0})));
-    ASSERT_TRUE(Takes(READBACK_SURFACE, {destination.sid}));
+    ASSERT_TRUE(Takes(SVGA_CMD_COPY_SURFACE, AppendBox({source.sid, 0, 0, destination.sid, 0, 0},
+                                                       {5, 5, 0, 5, 3, 1, 1, 1, 0})));
+    ASSERT_TRUE(Takes(SVGA_CMD_READBACK_GB_SURFACE, {destination.sid}));
     EXPECT_EQ(Read<uint32_t>(destination.mob.address, 12),
               (Words{0, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4}));
 }
@@ -364,27 +354,28 @@ TEST_F(SVGACopies, OfWindowingSystemsAreChecked) {
         Words words;
         bool isTaken;
     } kCases[] = {
-        {"copy", BIT_BLT, blit(0xFFFF0001, kBox), true},
-        {"operation 0", BIT_BLT, blit(0xFFFF0000, kBox), false},
-        {"operation 8", BIT_BLT, blit(0xFFFF0008, kBox), false},
-        {"an extension that isn't read", BIT_BLT, blit(0x00000003, kBox), false},
-        {"an extension", BIT_BLT, blit(0x00FF0007, kBox), true},
-        {"too large an extension", BIT_BLT, blit(0x01000007, kBox), false},
-        {"a box outside", BIT_BLT, blit(0xFFFF0001, {12, 0, 0, 5, 1, 1, 0, 0, 0}), false},
-        {"colour key", TRANSPARENT_BLT, toBox(b, 1), true},
-        {"flag 2", TRANSPARENT_BLT, toBox(b, 2), false},
-        {"translucent", ALPHA_BLEND, toBox(b, 0), true},
-        {"to a volume", ALPHA_BLEND, toBox(volume, 0), false},
-        {"fill", COLOR_FILL, {a.sid, 0, 0, 0xFF, 0xFFFF0001, 15, 15, 1, 1}, true},
-        {"fill nothing", COLOR_FILL, {a.sid, 0, 0, 0xFF, 0xFFFF0001, 3, 3, 0, 1}, true},
-        {"fill outside", COLOR_FILL, {a.sid, 0, 0, 0xFF, 0xFFFF0001, 15, 15, 2, 1}, false},
-        {"text", CLEAR_TYPE, blend(gamma, 15, 50), true},
-        {"text without gamma", CLEAR_TYPE, blend({}, kNone, 0), true},
-        {"a gamma image for nothing", CLEAR_TYPE, blend(gamma, kNone, 0), false},
-        {"gamma 16", CLEAR_TYPE, blend(gamma, 16, 0), false},
-        {"a small gamma image", CLEAR_TYPE, blend(wrongGamma, 0, 0), false},
-        {"no more letters", CLEAR_TYPE, blend(gamma, 15, 56), false},
-        {"letters from before the first", CLEAR_TYPE, blend(gamma, 15, kNone - 1), false},
+        {"copy", SVGA_CMD_BIT_BLT, blit(0xFFFF0001, kBox), true},
+        {"operation 0", SVGA_CMD_BIT_BLT, blit(0xFFFF0000, kBox), false},
+        {"operation 8", SVGA_CMD_BIT_BLT, blit(0xFFFF0008, kBox), false},
+        {"an extension that isn't read", SVGA_CMD_BIT_BLT, blit(0x00000003, kBox), false},
+        {"an extension", SVGA_CMD_BIT_BLT, blit(0x00FF0007, kBox), true},
+        {"too large an extension", SVGA_CMD_BIT_BLT, blit(0x01000007, kBox), false},
+        {"a box outside", SVGA_CMD_BIT_BLT, blit(0xFFFF0001, {12, 0, 0, 5, 1, 1, 0, 0, 0}), false},
+        {"colour key", SVGA_CMD_TRANSPARENT_BLT, toBox(b, 1), true},
+        {"flag 2", SVGA_CMD_TRANSPARENT_BLT, toBox(b, 2), false},
+        {"translucent", SVGA_CMD_ALPHA_BLEND, toBox(b, 0), true},
+        {"to a volume", SVGA_CMD_ALPHA_BLEND, toBox(volume, 0), false},
+        {"fill", SVGA_CMD_COLOR_FILL, {a.sid, 0, 0, 0xFF, 0xFFFF0001, 15, 15, 1, 1}, true},
+        {"fill nothing", SVGA_CMD_COLOR_FILL, {a.sid, 0, 0, 0xFF, 0xFFFF0001, 3, 3, 0, 1}, true},
+        {"fill outside", SVGA_CMD_COLOR_FILL, {a.sid, 0, 0, 0xFF, 0xFFFF0001, 15, 15, 2, 1}, false},
+        {"text", SVGA_CMD_CLEAR_TYPE_BLEND, blend(gamma, 15, 50), true},
+        {"text without gamma", SVGA_CMD_CLEAR_TYPE_BLEND, blend({}, kNone, 0), true},
+        {"a gamma image for nothing", SVGA_CMD_CLEAR_TYPE_BLEND, blend(gamma, kNone, 0), false},
+        {"gamma 16", SVGA_CMD_CLEAR_TYPE_BLEND, blend(gamma, 16, 0), false},
+        {"a small gamma image", SVGA_CMD_CLEAR_TYPE_BLEND, blend(wrongGamma, 0, 0), false},
+        {"no more letters", SVGA_CMD_CLEAR_TYPE_BLEND, blend(gamma, 15, 56), false},
+        {"letters from before the first", SVGA_CMD_CLEAR_TYPE_BLEND, blend(gamma, 15, kNone - 1),
+         false},
     };
     for (const auto& test : kCases) {
         EXPECT_EQ(Takes(test.id, test.words), test.isTaken) << test.name;
@@ -415,7 +406,7 @@ TEST_F(SVGACopies, TakeTurnsWithOthers) {
         };
         mksRenderOps.active.CreateFence = []() -> uint64_t { return ++numFences; };
     }
-    EXPECT_TRUE(Takes(SURFACE_COPY, command));
+    EXPECT_TRUE(Takes(SVGA_CMD_COPY_SURFACE, command));
     const SVGAUserLockScope lock;
     EXPECT_EQ(numCopies, kBoxes);
     EXPECT_GE(numFences, 3u);

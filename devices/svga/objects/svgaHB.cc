@@ -20,9 +20,6 @@
 #include "mks/main/mksMemMgr.h"
 #include "qev/main/memory/ovhdMem.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaHB"
-
 namespace {
 
 constexpr uint32_t kSurfaces = 32768;

@@ -186,8 +186,7 @@ TEST_F(SVGALegacy, LongCommandsKeepTheAdapterBusy) {
     const auto device = MakeDevice(kContext);
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
     svgaUser.fifo[SVGA_FIFO_MAX] = 0x10000;
-    Words clear = {
-        svgaLegacyDriver::CLEAR, (5 + kRects * 4) * sizeof(uint32_t), kContext, 1, 0, 0, 0};
+    Words clear = {SVGA_CMD_CLEAR, (5 + kRects * 4) * sizeof(uint32_t), kContext, 1, 0, 0, 0};
     for (uint32_t i = 0; i < kRects; i++) {
         clear.insert(clear.end(), {0, 0, kSize, kSize});
     }

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "devices/svga/cmd/svgaCmdReader.h"
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/cmd/svgaFence.h"
 #include "devices/svga/memory/svgaMob.h"
 #include "devices/svga/memory/svgaTransfer.h"
@@ -33,35 +34,6 @@ constexpr uint32_t kPagesOfObject = 4;
 constexpr uint32_t kSid = 3;
 constexpr uint32_t kSide = 32;  // of a surface, in pixels
 
-enum CommandId : uint32_t {
-    SET_TEXTURE_STATE = 1051,
-    BIND_SURFACE = 1099,
-    COND_BIND_SURFACE = 1100,
-    UPDATE_IMAGE = 1101,
-    READBACK_SURFACE = 1104,
-    INVALIDATE_SURFACE = 1106,
-    DEFINE_CONTEXT = 1107,
-    BIND_CONTEXT = 1109,
-    SET_OTABLE = 1115,
-    ENABLE_GART = 1120,
-    DISABLE_GART = 1121,
-    MAP_INTO_GART = 1122,
-    UNMAP_FROM_GART = 1123,
-    DEFINE_TARGET = 1124,
-    DESTROY_TARGET = 1125,
-    BIND_TARGET = 1126,
-    UPDATE_TARGET = 1127,
-    COPY_TARGET = 1131,
-    DEFINE_MOB = 1135,
-    REDEFINE_MOB = 1136,
-    DESTROY_MOB = 1094,
-    DESTROY_SURFACE = 1098,
-    DEFINE_SURFACE = 1134,
-    WRITE_WHEN_DONE = 1216,
-    READ_TARGET = 1227,
-    GROW_OTABLE = 1236,
-};
-
 class Surfaces : public svga3dGuest::Guest {
   protected:
     void SetUp() override { PowerOnGuestBacked("mks.enable3d = TRUE\n"); }
@@ -74,7 +46,8 @@ class Surfaces : public svga3dGuest::Guest {
         ASSERT_TRUE(svgaUser.gbObjects);
         locks_ = std::make_unique<Locks>();
         for (uint32_t type = 0; type < SVGA_OTABLE_VADECODER; type++) {
-            ASSERT_EQ(Run(SET_OTABLE, {type, kTables + type, 0, kPageSize, 0, SVGA_MOB_RANGE}),
+            ASSERT_EQ(Run(SVGA_CMD_SET_OTABLE_64,
+                          {type, kTables + type, 0, kPageSize, 0, SVGA_MOB_RANGE}),
                       Done);
         }
     }
@@ -106,7 +79,7 @@ class Surfaces : public svga3dGuest::Guest {
         for (uint32_t i = 0; i < kPagesOfObject; i++) {
             Poke((kPageNumbers + mobid) * kPageSize + i * 4, PageOf(mobid, i));
         }
-        ASSERT_EQ(Run(DEFINE_MOB,
+        ASSERT_EQ(Run(SVGA_CMD_DEFINE_MOB_64,
                       {mobid, SVGA_MOB_PT_1, kPageNumbers + mobid, 0, kPagesOfObject * kPageSize}),
                   Done);
     }
@@ -121,7 +94,7 @@ class Surfaces : public svga3dGuest::Guest {
 
     static SVGACmdStatus Define(uint32_t sid, uint32_t flags, uint32_t format,
                                 Svga3dExtent extent) {
-        return Run(DEFINE_SURFACE,
+        return Run(SVGA_CMD_DEFINE_GB_SURFACE_2,
                    {sid, flags, format, 1, 0, 0, extent.width, extent.height, extent.depth, 1, 0});
     }
     // A surface of 32 x 32 pixels with the first memory object behind it.
@@ -130,7 +103,7 @@ class Surfaces : public svga3dGuest::Guest {
         DefineMob(0);
         DefineMob(1);
         EXPECT_EQ(Define(kSid, flags, SVGA3D_X8R8G8B8, {kSide, kSide, 1}), Done);
-        EXPECT_EQ(Run(BIND_SURFACE, {kSid, 0}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE, {kSid, 0}), Done);
         return SVGASurface_Get(kSid);
     }
 
@@ -138,9 +111,9 @@ class Surfaces : public svga3dGuest::Guest {
     static SVGA3dContext* DefineContextWithTexture() {
         constexpr uint32_t kContextMob = 2;
         DefineMob(kContextMob);
-        EXPECT_EQ(Run(DEFINE_CONTEXT, {0}), Done);
-        EXPECT_EQ(Run(BIND_CONTEXT, {0, kContextMob, 0}), Done);
-        EXPECT_EQ(Run(SET_TEXTURE_STATE, {0, 0, SVGA3D_TS_BOUND_TEXTURE, kSid}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_DEFINE_GB_CONTEXT, {0}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_BIND_GB_CONTEXT, {0, kContextMob, 0}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_SET_TEXTURE_STATES, {0, 0, SVGA3D_TS_BOUND_TEXTURE, kSid}), Done);
         return SVGA3dContext_Get(0);
     }
     // The guest changes its table by itself, after the adapter has dropped its record.
@@ -196,19 +169,19 @@ TEST_F(Surfaces, GoToTheRendererAndBack) {
 
     Poke(AddressOf(0, offset), 0x445566u);
     Poke(AddressOf(0, 0), 0x77u);
-    EXPECT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 0, 4, 31, 0, 8, 1, 1}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_UPDATE_GB_IMAGE, {kSid, 0, 0, 4, 31, 0, 8, 1, 1}), Done);
     EXPECT_EQ(HostPixel(*surface, 5, 31), 0x445566u);
     EXPECT_EQ(HostPixel(*surface, 0, 0), 0u);
-    EXPECT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 0, 4, 31, 0, 8, 2, 1}), Refused);
-    EXPECT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 1, 0, 0, 0, 1, 1, 1}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_UPDATE_GB_IMAGE, {kSid, 0, 0, 4, 31, 0, 8, 2, 1}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_UPDATE_GB_IMAGE, {kSid, 0, 1, 0, 0, 0, 1, 1, 1}), Refused);
 
     HostFill(surface, 0xAABBCC);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, offset)), 0x445566u);
-    EXPECT_EQ(Run(READBACK_SURFACE, {kSid}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_READBACK_GB_SURFACE, {kSid}), Done);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, offset)), 0xAABBCCu);
 
     HostFill(surface, 0x1);
-    EXPECT_EQ(Run(INVALIDATE_SURFACE, {kSid}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_INVALIDATE_GB_SURFACE, {kSid}), Done);
     SVGASurface_ReleaseHost(surface);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, offset)), 0xAABBCCu);
 }
@@ -226,13 +199,13 @@ TEST_F(Surfaces, LeaveContextsThatTheyDontFit) {
 TEST_F(Surfaces, LeaveScreensThatTheyDontFit) {
     constexpr uint32_t kScreen = 1;
     DefineBound(SVGA3D_SURFACE_SCREENTARGET);
-    ASSERT_EQ(Run(DEFINE_TARGET, {kScreen, kSide, kSide, 0, 0, 0, 0}), Done);
-    ASSERT_EQ(Run(BIND_TARGET, {kScreen, kSid, 0, 0}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_DEFINE_SCREEN_TARGET, {kScreen, kSide, kSide, 0, 0, 0, 0}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_BIND_SCREEN_TARGET, {kScreen, kSid, 0, 0}), Done);
     ASSERT_NE(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
     ChangeEntry(offsetof(SVGASurfaceEntry, extent), Svga3dExtent{8, 8, 1});
     SVGAScreen_RefreshTargets();
     EXPECT_EQ(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
-    EXPECT_EQ(Run(UPDATE_TARGET, {kScreen, 0, 0, kSide, kSide}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_UPDATE_SCREEN_TARGET, {kScreen, 0, 0, kSide, kSide}), Done);
     EXPECT_EQ(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
     EXPECT_EQ(SVGAScreen_Get(kScreen)->target.image.surfaceId, kSVGA3dNoId);
 }
@@ -243,7 +216,7 @@ TEST_F(Surfaces, KeepWhatIsAroundAnUpdate) {
     SVGASurface* const surface = DefineBound();
     const auto updatePixel = [&](uint32_t mobid) {
         Poke(AddressOf(mobid, 0), kGuest);
-        EXPECT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 0, 0, 0, 0, 1, 1, 1}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_UPDATE_GB_IMAGE, {kSid, 0, 0, 0, 0, 0, 1, 1, 1}), Done);
     };
     HostFill(surface, kHost);
     updatePixel(0);
@@ -253,7 +226,7 @@ TEST_F(Surfaces, KeepWhatIsAroundAnUpdate) {
 
     ASSERT_TRUE(SVGASurface_Realize(surface));
     Fill(1, kNext);
-    EXPECT_EQ(Run(BIND_SURFACE, {kSid, 1}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE, {kSid, 1}), Done);
     updatePixel(1);
     EXPECT_EQ(HostPixel(*surface, 0, 0), kGuest);
     EXPECT_EQ(HostPixel(*surface, 1, 0), kNext);
@@ -266,7 +239,7 @@ TEST_F(Surfaces, OfScreensAreTexturesOfWhatTheGuestHasDrawn) {
     ASSERT_NE(context, nullptr);
     for (const uint32_t color : {0x112233u, 0x445566u, 0x778899u}) {
         Poke(AddressOf(0, 0), color);
-        EXPECT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 0, 0, 0, 0, 1, 1, 1}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_UPDATE_GB_IMAGE, {kSid, 0, 0, 0, 0, 0, 1, 1, 1}), Done);
         ASSERT_TRUE(SVGA3dContext_Prepare(context, SVGA3D_PREPARE_TEXTURES));
         EXPECT_EQ(HostPixel(*surface, 0, 0), color);
     }
@@ -293,18 +266,19 @@ TEST_F(Surfaces, ShowOtherMemoryBeforeTheyAreUsedAgain) {
     Fill(0, 1);
     Fill(1, 2);
     ASSERT_TRUE(SVGASurface_Realize(surface));
-    EXPECT_EQ(Run(BIND_SURFACE, {kSid, 1}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE, {kSid, 1}), Done);
     ASSERT_TRUE(SVGASurface_Realize(surface));
     EXPECT_EQ(HostPixel(*surface, 9, 9), 2u);
 
     HostFill(surface, 3);
-    EXPECT_EQ(Run(COND_BIND_SURFACE, {kSid, 0, 0, SVGA_REBIND_READBACK}), Done);  // has another
+    EXPECT_EQ(Run(SVGA_CMD_COND_BIND_GB_SURFACE, {kSid, 0, 0, SVGA_REBIND_READBACK}),
+              Done);  // has another
     EXPECT_EQ(surface->backingMob, 1u);
-    EXPECT_EQ(Run(COND_BIND_SURFACE, {kSid, 1, 0, SVGA_REBIND_READBACK}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_COND_BIND_GB_SURFACE, {kSid, 1, 0, SVGA_REBIND_READBACK}), Done);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(1, 0)), 3u);
     ASSERT_TRUE(SVGASurface_Realize(surface));
     EXPECT_EQ(HostPixel(*surface, 9, 9), 1u);
-    EXPECT_EQ(Run(COND_BIND_SURFACE, {kSid, 0, 1, 3}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_COND_BIND_GB_SURFACE, {kSid, 0, 1, 3}), Refused);
 
     // The guest's entry follows when someone reads it.
     EXPECT_EQ(Peek<SVGASurfaceEntry>((kTables + SVGA_OTABLE_SURFACE) * kPageSize + kSid * 64).mobid,
@@ -328,8 +302,8 @@ TEST_F(Surfaces, SurviveWhateverTakesThemOutOfTheRenderer) {
     HostFill(surface, ++color);
     SVGA3d_CheckpointPhase(CHECKPOINT_MODE_STUNNING);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, 0)), color);
-    EXPECT_EQ(Run(DESTROY_SURFACE, {kSid}), Done);
-    EXPECT_EQ(Run(DESTROY_SURFACE, {kSid}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_DESTROY_GB_SURFACE, {kSid}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DESTROY_GB_SURFACE, {kSid}), Refused);
     EXPECT_EQ(SVGASurface_CountRealized(), 0u);
 }
 
@@ -341,7 +315,7 @@ TEST_F(Surfaces, BuffersKeepTheirRenderersSurfaceForEachMemory) {
     SVGASurface* const surface = SVGASurface_Get(kSid);
     std::array<uint32_t, 2> hostSids = {};
     for (uint32_t i = 0; i < 6; i++) {
-        ASSERT_EQ(Run(BIND_SURFACE, {kSid, i % 2}), Done);
+        ASSERT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE, {kSid, i % 2}), Done);
         EXPECT_FALSE(surface->IsRealized());
         ASSERT_TRUE(SVGASurface_Realize(surface));
         if (i >= 2) {
@@ -350,9 +324,9 @@ TEST_F(Surfaces, BuffersKeepTheirRenderersSurfaceForEachMemory) {
         hostSids[i % 2] = surface->hostSid;
     }
     EXPECT_EQ(SVGASurface_CountRealized(), 2u);
-    EXPECT_EQ(Run(DESTROY_MOB, {0}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DESTROY_MOB, {0}), Done);
     EXPECT_EQ(SVGASurface_CountRealized(), 1u);
-    EXPECT_EQ(Run(DESTROY_SURFACE, {kSid}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DESTROY_GB_SURFACE, {kSid}), Done);
     EXPECT_EQ(SVGASurface_CountRealized(), 0u);
 }
 
@@ -397,8 +371,10 @@ TEST_F(Surfaces, MemoryIsMappedFromItsPageNumbers) {
         Poke((kPageNumbers + 1) * kPageSize + i * 8, uint64_t{PageOf(9, i)});
         Poke(PageOf(9, i) * kPageSize, i);
     }
-    ASSERT_EQ(Run(DEFINE_MOB, {7, SVGA_MOB_PT64_2, kPageNumbers, 0, 2 * kPageSize + 8}), Done);
-    EXPECT_EQ(Run(DEFINE_MOB, {7, SVGA_MOB_PT64_2, kPageNumbers, 0, 2 * kPageSize + 8}), Refused);
+    ASSERT_EQ(Run(SVGA_CMD_DEFINE_MOB_64, {7, SVGA_MOB_PT64_2, kPageNumbers, 0, 2 * kPageSize + 8}),
+              Done);
+    EXPECT_EQ(Run(SVGA_CMD_DEFINE_MOB_64, {7, SVGA_MOB_PT64_2, kPageNumbers, 0, 2 * kPageSize + 8}),
+              Refused);
     {
         const SVGAMobMapping mob = SVGAMob_Map(7, SVGA_MOB_READ_WRITE);
         ASSERT_TRUE(mob);
@@ -408,14 +384,15 @@ TEST_F(Surfaces, MemoryIsMappedFromItsPageNumbers) {
         EXPECT_FALSE(SVGAMob_MapRange(7, SVGA_MOB_READ, 2 * kPageSize, 9));
         EXPECT_FALSE(SVGAMob_MapRange(7, SVGA_MOB_READ, UINT32_MAX, 9));
         // It is good as long as someone has it.
-        EXPECT_EQ(Run(DESTROY_MOB, {7}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_DESTROY_MOB, {7}), Done);
         mob.Data()[0] = 55;
     }
     EXPECT_EQ(Peek<uint8_t>(uint64_t{PageOf(9, 0)} * kPageSize), 55);
     EXPECT_FALSE(SVGAMob_Map(7, SVGA_MOB_READ));
 
     Poke((kPageNumbers + 1) * kPageSize + 8, uint64_t{0x100000000});
-    ASSERT_EQ(Run(DEFINE_MOB, {7, SVGA_MOB_PT64_2, kPageNumbers, 0, 2 * kPageSize + 8}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_DEFINE_MOB_64, {7, SVGA_MOB_PT64_2, kPageNumbers, 0, 2 * kPageSize + 8}),
+              Done);
     EXPECT_FALSE(SVGAMob_Map(7, SVGA_MOB_READ));
 }
 
@@ -443,20 +420,22 @@ TEST_F(Surfaces, TablesAreCheckedSetAndGrown) {
 
     DefineMob(0);
     const uint64_t table = uint64_t{kTables} * kPageSize;
-    EXPECT_EQ(Run(GROW_OTABLE, {0, kTables, 0, 2 * kPageSize, 64, SVGA_MOB_RANGE}), Refused);
-    EXPECT_EQ(Run(GROW_OTABLE, {0, kTables, 0, 2 * kPageSize, kPageSize, SVGA_MOB_RANGE}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_GROW_OTABLE, {0, kTables, 0, 2 * kPageSize, 64, SVGA_MOB_RANGE}),
+              Refused);
+    EXPECT_EQ(Run(SVGA_CMD_GROW_OTABLE, {0, kTables, 0, 2 * kPageSize, kPageSize, SVGA_MOB_RANGE}),
+              Done);
     EXPECT_TRUE(SVGAMob_Map(0, SVGA_MOB_READ));
     EXPECT_EQ(Peek<uint32_t>(table + kPageSize), SVGA_MOB_NONE);
     // What lies beyond the valid part is made free.
-    EXPECT_EQ(Run(SET_OTABLE, {0, kTables, 0, kPageSize, 0, SVGA_MOB_RANGE}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_SET_OTABLE_64, {0, kTables, 0, kPageSize, 0, SVGA_MOB_RANGE}), Done);
     EXPECT_FALSE(SVGAMob_Map(0, SVGA_MOB_READ));
 }
 
 TEST_F(Surfaces, GuestsAreToldInTheirMemoryWhenWorkIsDone) {
     DefineMob(0);
-    EXPECT_EQ(Run(WRITE_WHEN_DONE, {1, 2, 0, kPagesOfObject * kPageSize - 7}), Refused);
-    EXPECT_EQ(Run(WRITE_WHEN_DONE, {1, 2, kSVGA3dNoId, 0}), Refused);
-    EXPECT_EQ(Run(WRITE_WHEN_DONE, {1, 2, 0, kPageSize - 4}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_WRITE_VALUE_64, {1, 2, 0, kPagesOfObject * kPageSize - 7}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_WRITE_VALUE_64, {1, 2, kSVGA3dNoId, 0}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_WRITE_VALUE_64, {1, 2, 0, kPageSize - 4}), Done);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, kPageSize)), 0u);
     SVGAFence_SyncAndProcess();
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, kPageSize - 4)), 1u);
@@ -468,14 +447,14 @@ TEST_F(Surfaces, GartShowsPagesBehindTheFrameBuffersAddress) {
     DefineMob(0);
     DefineMob(1);
     Poke(AddressOf(1, kPageSize), 0x1234u);
-    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize}), Refused);
-    EXPECT_EQ(Run(ENABLE_GART, {0, 1, 0}), Refused);
-    EXPECT_EQ(Run(ENABLE_GART, {0, 0, 0}), Done);
-    EXPECT_EQ(Run(ENABLE_GART, {0, 0, 0}), Refused);
-    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize + 1}), Refused);
-    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize}), Done);
-    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize}), Refused);  // taken
-    EXPECT_EQ(Run(MAP_INTO_GART, {1, 0xFFFFF000}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_MAP_INTO_GART, {1, kPlace * kPageSize}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_ENABLE_GART, {0, 1, 0}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_ENABLE_GART, {0, 0, 0}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_ENABLE_GART, {0, 0, 0}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_MAP_INTO_GART, {1, kPlace * kPageSize + 1}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_MAP_INTO_GART, {1, kPlace * kPageSize}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_MAP_INTO_GART, {1, kPlace * kPageSize}), Refused);  // taken
+    EXPECT_EQ(Run(SVGA_CMD_MAP_INTO_GART, {1, 0xFFFFF000}), Refused);
     const uint64_t address = svgaGuest::kFrameBuffer + (kPlace + 1) * kPageSize;
     Unlocked([&] {
         TakeOverMap();
@@ -499,9 +478,9 @@ TEST_F(Surfaces, GartShowsPagesBehindTheFrameBuffersAddress) {
         TakeOverMap();
         EXPECT_EQ(Peek<uint32_t>(address), 0x5678u);
     });
-    EXPECT_EQ(Run(UNMAP_FROM_GART, {kPlace * kPageSize, kPagesOfObject}), Done);
-    EXPECT_EQ(Run(DISABLE_GART, {}), Done);
-    EXPECT_EQ(Run(DISABLE_GART, {}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_UNMAP_FROM_GART, {kPlace * kPageSize, kPagesOfObject}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DISABLE_GART, {}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DISABLE_GART, {}), Refused);
     EXPECT_FALSE(SVGA3d_HasGart());
 }
 
@@ -583,12 +562,12 @@ TEST_F(Surfaces, DescriptionsAreChecked) {
 
 TEST_F(Surfaces, MemoryMayHaveAPitchOfItsOwn) {
     const SVGASurface* const surface = DefineBound(SVGA3D_SURFACE_SCREENTARGET);
-    constexpr uint32_t kBindWithPitch = 1132;
-    EXPECT_EQ(Run(kBindWithPitch, {kSid, 0, kSide * 4 - 4}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE_WITH_PITCH, {kSid, 0, kSide * 4 - 4}), Refused);
     EXPECT_EQ(surface->backingMob, kSVGA3dNoId);
-    EXPECT_EQ(Run(kBindWithPitch, {kSid, 0, kPageSize}), Refused);  // too long for the memory
-    EXPECT_EQ(Run(kBindWithPitch, {kSid, 0, 0}), Refused);
-    EXPECT_EQ(Run(kBindWithPitch, {kSid, 0, 256}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE_WITH_PITCH, {kSid, 0, kPageSize}),
+              Refused);  // too long for the memory
+    EXPECT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE_WITH_PITCH, {kSid, 0, 0}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE_WITH_PITCH, {kSid, 0, 256}), Done);
     Poke(AddressOf(0, 3 * 256 + 4 * 4), 0x987654u);
     ASSERT_TRUE(SVGASurface_Realize(SVGASurface_Get(kSid)));
     EXPECT_EQ(HostPixel(*surface, 4, 3), 0x987654u);
@@ -607,10 +586,10 @@ INSTANTIATE_TEST_SUITE_P(, ScreenTargets,
 TEST_P(ScreenTargets, ShowSurfaces) {
     DefineBound(SVGA3D_SURFACE_SCREENTARGET);
     Fill(0, 0x010203);
-    EXPECT_EQ(Run(DEFINE_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Done);
-    EXPECT_EQ(Run(DEFINE_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Refused);
-    EXPECT_EQ(Run(BIND_TARGET, {1, kSid, 0, 1}), Refused);
-    EXPECT_EQ(Run(BIND_TARGET, {1, kSid, 0, 0}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DEFINE_SCREEN_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DEFINE_SCREEN_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_BIND_SCREEN_TARGET, {1, kSid, 0, 1}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_BIND_SCREEN_TARGET, {1, kSid, 0, 0}), Done);
     Unlocked([] {
         RunFrame();
         EXPECT_EQ(ShownPixel(1, 3, 3), 0x010203u);
@@ -618,8 +597,8 @@ TEST_P(ScreenTargets, ShowSurfaces) {
 
     // Drawn in guest memory, told of, and shown with the screen's update.
     Poke(AddressOf(0, (3 * kSide + 3) * 4), 0x556677u);
-    EXPECT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 0, 3, 3, 0, 1, 1, 1}), Done);
-    EXPECT_EQ(Run(UPDATE_TARGET, {1, 3, 3, 1, 1}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_UPDATE_GB_IMAGE, {kSid, 0, 0, 3, 3, 0, 1, 1, 1}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_UPDATE_SCREEN_TARGET, {1, 3, 3, 1, 1}), Done);
     Unlocked([] {
         RunFrame();
         EXPECT_EQ(ShownPixel(1, 3, 3), 0x556677u);
@@ -642,10 +621,10 @@ TEST_P(ScreenTargets, ShowSurfaces) {
     // The picture outlives the renderer's surface, and goes with the guest's.
     SVGA3d_FlushSurfaces();
     EXPECT_NE(SVGAScreen_Get(1)->surface, kSVGA3dNoId);
-    EXPECT_EQ(Run(DESTROY_SURFACE, {kSid}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DESTROY_GB_SURFACE, {kSid}), Done);
     EXPECT_EQ(SVGAScreen_Get(1)->surface, kSVGA3dNoId);
-    EXPECT_EQ(Run(DESTROY_TARGET, {1}), Done);
-    EXPECT_EQ(Run(DESTROY_TARGET, {1}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_DESTROY_SCREEN_TARGET, {1}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_DESTROY_SCREEN_TARGET, {1}), Refused);
     EXPECT_EQ(SVGAScreen_Get(1), nullptr);
 }
 
@@ -656,34 +635,34 @@ TEST_P(ScreenTargets, AreCopiedIntoMemory) {
     DefineBound(SVGA3D_SURFACE_SCREENTARGET);
     DefineMob(kReport);
     Fill(0, 7);
-    ASSERT_EQ(Run(DEFINE_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Done);
-    ASSERT_EQ(Run(BIND_TARGET, {1, kSid, 0, 0}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_DEFINE_SCREEN_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_BIND_SCREEN_TARGET, {1, kSid, 0, 0}), Done);
 
     const auto copy = [&](int32_t format, uint32_t room) {
         Poke(AddressOf(kReport, 0), std::array<int32_t, 2>{format, static_cast<int32_t>(room)});
-        EXPECT_EQ(Run(COPY_TARGET, {1, 0, 1, kSide * 4, kReport}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_COPY_SCREEN_TARGET, {1, 0, 1, kSide * 4, kReport}), Done);
         return Peek<std::array<int32_t, 2>>(AddressOf(kReport, 0));
     };
     EXPECT_EQ(copy(kRects, kPageSize)[0], kNoReport);  // the first picture is all new
     EXPECT_EQ(Peek<uint32_t>(AddressOf(1, (kSide + 1) * 4)), 7u);
 
     Poke(AddressOf(0, (9 * kSide + 9) * 4), 8u);
-    ASSERT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 0, 9, 9, 0, 1, 1, 1}), Done);
-    ASSERT_EQ(Run(UPDATE_TARGET, {1, 9, 9, 1, 1}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_UPDATE_GB_IMAGE, {kSid, 0, 0, 9, 9, 0, 1, 1, 1}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_UPDATE_SCREEN_TARGET, {1, 9, 9, 1, 1}), Done);
     const auto [format, size] = copy(kRects, kPageSize);
     EXPECT_EQ(format, kRects);
     EXPECT_EQ(size, 16);
     EXPECT_EQ(Peek<miBox>(AddressOf(kReport, kPageSize)), (miBox{8, 8, 16, 16}));
     EXPECT_EQ(Peek<uint32_t>(AddressOf(1, (9 * kSide + 9) * 4)), 8u);
     EXPECT_EQ(copy(kRects, kPageSize - 1)[0], kNoReport);
-    EXPECT_EQ(Run(COPY_TARGET, {1, 0, 1, kSide * 4 - 1, kReport}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_COPY_SCREEN_TARGET, {1, 0, 1, kSide * 4 - 1, kReport}), Refused);
 
     ASSERT_EQ(Define(4, SVGA3D_SURFACE_BIND_SHADER_RESOURCE, SVGA3D_A8R8G8B8, {kSide, kSide, 1}),
               Done);
-    ASSERT_EQ(Run(BIND_SURFACE, {4, 1}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE, {4, 1}), Done);
     Fill(1, 0);
-    EXPECT_EQ(Run(READ_TARGET, {1, 4, 0, 0, kReport, 0, 0, 0}), Refused);
-    EXPECT_EQ(Run(READ_TARGET, {1, 4, 0, 0, kReport, 0, kSVGA3dNoId, 0}), Done);
+    EXPECT_EQ(Run(SVGA_CMD_READ_SCREEN_TARGET, {1, 4, 0, 0, kReport, 0, 0, 0}), Refused);
+    EXPECT_EQ(Run(SVGA_CMD_READ_SCREEN_TARGET, {1, 4, 0, 0, kReport, 0, kSVGA3dNoId, 0}), Done);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(1, (9 * kSide + 9) * 4)) & 0xFFFFFF, 8u);
     SVGAFence_SyncAndProcess();
     EXPECT_EQ(Peek<uint32_t>(AddressOf(kReport, 0)), 1u);
@@ -693,10 +672,10 @@ TEST_P(ScreenTargets, OfIndexesAreCopiedInColor) {
     DefineMob(0);
     DefineMob(1);
     ASSERT_EQ(Define(kSid, SVGA3D_SURFACE_SCREENTARGET, SVGA3D_P8, {kSide, kSide, 1}), Done);
-    ASSERT_EQ(Run(BIND_SURFACE, {kSid, 0}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE, {kSid, 0}), Done);
     Fill(0, 0x07070707);
-    ASSERT_EQ(Run(DEFINE_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Done);
-    ASSERT_EQ(Run(BIND_TARGET, {1, kSid, 0, 0}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_DEFINE_SCREEN_TARGET, {1, kSide, kSide, 0, 0, 0, 0}), Done);
+    ASSERT_EQ(Run(SVGA_CMD_BIND_SCREEN_TARGET, {1, kSid, 0, 0}), Done);
     Unlocked([this] {
         Set(SVGA_REG_PALETTE + 3 * 7, 0xFF);
         RunFrame();
@@ -711,10 +690,12 @@ TEST_P(ScreenTargets, OfIndexesAreCopiedInColor) {
         SCOPED_TRACE(c.format);
         constexpr uint32_t kCopy = 4;
         ASSERT_EQ(Define(kCopy, 0, c.format, {kSide, kSide, 1}), Done);
-        ASSERT_EQ(Run(BIND_SURFACE, {kCopy, 1}), Done);
-        EXPECT_EQ(Run(READ_TARGET, {1, kCopy, 0, 0, kSVGA3dNoId, 0, kSVGA3dNoId, 0}), Done);
+        ASSERT_EQ(Run(SVGA_CMD_BIND_GB_SURFACE, {kCopy, 1}), Done);
+        EXPECT_EQ(
+            Run(SVGA_CMD_READ_SCREEN_TARGET, {1, kCopy, 0, 0, kSVGA3dNoId, 0, kSVGA3dNoId, 0}),
+            Done);
         EXPECT_EQ(Peek<uint32_t>(AddressOf(1, 0)) & c.mask, c.pixels);
-        EXPECT_EQ(Run(DESTROY_SURFACE, {kCopy}), Done);
+        EXPECT_EQ(Run(SVGA_CMD_DESTROY_GB_SURFACE, {kCopy}), Done);
     }
 }
 

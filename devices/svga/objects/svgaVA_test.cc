@@ -6,6 +6,7 @@
 #include <set>
 #include <tuple>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "devices/svga/testing/svga3dGuest.h"
 
@@ -33,8 +34,7 @@ class VideoObjects : public svga3dDriver::Driver<svga3dGuest::Guest> {
         };
         const uint32_t size = 200 * sizeof(SVGAVADecoderEntry);
         const auto page = static_cast<uint32_t>(Allocate(size) >> kPageShift);
-        constexpr uint32_t kSetTable = 1115;
-        Put(kSetTable, {SVGA_OTABLE_VADECODER, page, 0, size, 0, SVGA_MOB_RANGE});
+        Put(SVGA_CMD_SET_OTABLE_64, {SVGA_OTABLE_VADECODER, page, 0, size, 0, SVGA_MOB_RANGE});
         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     }
 
@@ -78,8 +78,8 @@ TEST_F(VideoObjects, AreMadeOfValidEntriesAndDropped) {
         EXPECT_TRUE(hostDecoders.empty());
         EXPECT_NE(SVGAVA_GetDecoder(5)->hostId, kSVGA3dNoId);
     }
-    constexpr uint32_t kHint = 1218, kDropObject = 2;
-    Put(kHint, {kDropObject, SVGA_OTABLE_VADECODER, 5});
+    constexpr uint32_t kDropObject = 2;
+    Put(SVGA_CMD_TAKE_HINT, {kDropObject, SVGA_OTABLE_VADECODER, 5});
     EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
     EXPECT_TRUE(hostDecoders.empty());
 

@@ -405,10 +405,15 @@ void SVGAScreen_RebuildLegacy() {
     const uint32_t width = svga.Get(SVGA_REG_WIDTH);
     const uint32_t height = svga.Get(SVGA_REG_HEIGHT);
     if (SVGA3d_HasScreenTargetTable()) {
-        ClearTargetTable();
-    } else if (svga.topologyPresent != 0) {
+        return ClearTargetTable();
+    }
+    if (svga.topologyPresent != 0) {
         DefineTopology();
-    } else if (width != 0 && height != 0) {
+    }
+    // An arrangement without a display that fits the mode isn't complete, or another driver's.
+    const bool isArranged =
+        svga.topologyPresent != 0 && (svga.numGuestDisplays == 0 || !SVGAScreen_GetAll().empty());
+    if (!isArranged && width != 0 && height != 0) {
         DefineLegacy(0, SVGA_SCREEN_PRIMARY,
                      {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)},
                      SVGAScreenType::RegisterMode);
@@ -925,7 +930,9 @@ CheckpointResult SVGAScreen_Checkpoint(CheckpointState* state) {
         return CHECKPOINT_IO_ERROR;
     }
     const bool saving = Checkpoint_IsSaving();
-    if (!saving && svgaUser.shared->topologyPresent != 0) {
+    // The mode has been restored without them. A table of screen targets, which the guest's memory
+    // holds already, would be emptied.
+    if (!saving && svgaUser.shared->topologyPresent != 0 && !SVGA3d_HasScreenTargetTable()) {
         SVGAScreen_RebuildLegacy();
     }
     if (svgaUser.shared->IsEnabled()) {

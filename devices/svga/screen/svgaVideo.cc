@@ -17,9 +17,6 @@
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/swb/swbScreenComp.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "devices/svga/svgaVideo"
-
 namespace {
 
 constexpr uint32_t kUnits = 32;

@@ -7,7 +7,7 @@
 //         PowerOn3D("memsize = 64\n");
 //         StartDriver();
 //         const Surface target = DefineSurface({.format = SVGA3D_A8R8G8B8, .extent = {8, 8, 1}});
-//         Put(1104, {target.sid});
+//         Put(SVGA_CMD_READBACK_GB_SURFACE, {target.sid});
 //         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
 //         ... Read<uint32_t>(target.mob.address, 64) ...
 #pragma once
@@ -20,6 +20,7 @@
 #include <utility>
 #include <vector>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/memory/svgaOTable.h"
 #include "devices/svga/svgaShared.h"
 #include "devices/svga/testing/svgaGuest.h"
@@ -60,7 +61,6 @@ class Driver : public Guest {
     // Switches commands on, and gives the adapter all object tables if it takes them.
     void StartDriver() {
         constexpr uint32_t kEntries = 8192;
-        constexpr uint32_t kSetTable = 1115;
         next_ = kFirstByte;
         numMobs_ = numSurfaces_ = 0;
         this->SetMode(640, 480, 32);
@@ -77,7 +77,7 @@ class Driver : public Guest {
               SVGA_OTABLE_SCREENTARGET, SVGA_OTABLE_DXCONTEXT}) {
             const uint32_t size = kEntries * SVGA3dOTable_EntrySize(type);
             const auto page = static_cast<uint32_t>(Allocate(size) >> kPageShift);
-            Put(kSetTable, {type, page, 0, size, 0, SVGA_MOB_RANGE});
+            Put(SVGA_CMD_SET_OTABLE_64, {type, page, 0, size, 0, SVGA_MOB_RANGE});
         }
         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     }
@@ -192,31 +192,27 @@ class Driver : public Guest {
     // ---- Objects ----
 
     Mob DefineMob(uint32_t size) {
-        constexpr uint32_t kDefineMob = 1135;
         const Mob mob = {numMobs_++, Allocate(size), size};
-        Put(kDefineMob,
+        Put(SVGA_CMD_DEFINE_MOB_64,
             {mob.id, SVGA_MOB_RANGE, static_cast<uint32_t>(mob.address >> kPageShift), 0, size});
         return mob;
     }
 
     Surface DefineSurface(const SurfaceDesc& desc) {
-        constexpr uint32_t kDefineSurface = 1134;
-        constexpr uint32_t kDefineSurfaceLongFlags = 1239;
-        constexpr uint32_t kBindSurface = 1099;
         const Surface surface = {numSurfaces_++, DefineMob(SVGA3dSurface_GetBackingSize(
                                                      desc.format, desc.flags, desc.extent,
                                                      desc.numMipLevels, desc.arraySize, 1, 0))};
         const auto flags = static_cast<uint32_t>(desc.flags);
         const auto& [width, height, depth] = desc.extent;
         if (desc.flags == flags) {
-            Put(kDefineSurface, {surface.sid, flags, desc.format, desc.numMipLevels, 0, 0, width,
-                                 height, depth, desc.arraySize, 0});
+            Put(SVGA_CMD_DEFINE_GB_SURFACE_2, {surface.sid, flags, desc.format, desc.numMipLevels,
+                                               0, 0, width, height, depth, desc.arraySize, 0});
         } else {
-            Put(kDefineSurfaceLongFlags,
+            Put(SVGA_CMD_DEFINE_GB_SURFACE_3,
                 {surface.sid, flags, static_cast<uint32_t>(desc.flags >> 32), desc.format,
                  desc.numMipLevels, 0, 0, 0, 0, width, height, depth, desc.arraySize});
         }
-        Put(kBindSurface, {surface.sid, surface.mob.id});
+        Put(SVGA_CMD_BIND_GB_SURFACE, {surface.sid, surface.mob.id});
         return surface;
     }
 
@@ -234,17 +230,14 @@ class Driver : public Guest {
 
     // A context with tables that have `entries` places each. The commands have been run.
     void DefineDXContext(uint32_t cid, uint32_t entries = 64) {
-        constexpr uint32_t kDefineContext = 1143;
-        constexpr uint32_t kBindContext = 1145;
-        constexpr uint32_t kSetCOTable = 1207;
         constexpr uint32_t kContextBytes = 8192;
         const Mob state = DefineMob(kContextBytes);
         contexts_[cid] = state.address;
-        Put(kDefineContext, {cid});
-        Put(kBindContext, {cid, state.id, 0});
+        Put(SVGA_CMD_DX_DEFINE_CONTEXT, {cid});
+        Put(SVGA_CMD_DX_BIND_CONTEXT, {cid, state.id, 0});
         for (uint32_t type = 0; type < 11; type++) {
             const Mob table = DefineMob(entries * SVGA3dCOTable_EntrySize(type));
-            Put(kSetCOTable, {cid, table.id, type, 0});
+            Put(SVGA_CMD_DX_SET_COTABLE, {cid, table.id, type, 0});
         }
         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     }

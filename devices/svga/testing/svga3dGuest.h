@@ -41,6 +41,18 @@ class Guest : public svgaGuest::Guest {
         MKSRenderOps_InstallRenderer(checkingRenderOps);
         renderMainIn.has3D = true;
     }
+
+    // For tests that have StartRenderer do this instead: OpenGL draws from the beginning.
+    static void StartGL() {
+        mks.config.enableEGL = true;
+        mks.config.glAllowBlacklistedDrivers = true;
+        mks.config.prefer3dRenderer = mks.config.allowAcceleratedRenderers = 1;
+        mks.config.enableGLRenderer = 1;
+        mks.config.runFullRendererOnlyWhenNeeded = 0;
+        ASSERT_TRUE(RenderMain_PowerOn());
+        ASSERT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL);
+        limits = RenderMain_GetLimits();
+    }
 };
 
 }  // namespace svga3dGuest

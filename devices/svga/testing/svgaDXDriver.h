@@ -14,6 +14,7 @@
 #include <bit>
 #include <cstring>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/dx/svgaDXEntries.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "mks/renderers/testing/dxScene.h"
@@ -60,20 +61,22 @@ class DXDriver : public Driver<Guest> {
         const Surface depth = DefineSurface({.format = kDXSceneDepthFormat,
                                              .extent = {width, height, 1},
                                              .flags = SVGA3D_SURFACE_BIND_DEPTH_STENCIL});
-        Put(1187, {0, context.target.sid, kDXSceneTargetFormat, SVGADX_TEXTURE2D, 0, 0, 1});
-        Put(1189, {0, depth.sid, kDXSceneDepthFormat, SVGADX_TEXTURE2D, 0, 0, 1, 0});
-        Put(1161, {0, 0});
+        Put(SVGA_CMD_DX_DEFINE_RTVIEW,
+            {0, context.target.sid, kDXSceneTargetFormat, SVGADX_TEXTURE2D, 0, 0, 1});
+        Put(SVGA_CMD_DX_DEFINE_DSVIEW,
+            {0, depth.sid, kDXSceneDepthFormat, SVGADX_TEXTURE2D, 0, 0, 1, 0});
+        Put(SVGA_CMD_DX_SET_RENDER_TARGETS, {0, 0});
         Words viewport = {0};
         Append(&viewport,
                SVGADXViewport{0, 0, static_cast<float>(width), static_cast<float>(height), 0, 1});
-        Put(1174, viewport);
-        Put(1160, {SVGA3D_PRIMITIVE_TRIANGLELIST});
+        Put(SVGA_CMD_DX_SET_VIEWPORTS, viewport);
+        Put(SVGA_CMD_DX_SET_TOPOLOGY, {SVGA3D_PRIMITIVE_TRIANGLELIST});
         Words color = {0};
         Append(&color, scene.clearColor);
-        Put(1176, color);
+        Put(SVGA_CMD_DX_CLEAR_RTVIEW, color);
         constexpr uint16_t kDepthAndStencil = 6;
-        Put(1177, {kDepthAndStencil | uint32_t{scene.clearStencil} << 16, 0,
-                   std::bit_cast<uint32_t>(scene.clearDepth)});
+        Put(SVGA_CMD_DX_CLEAR_DSVIEW, {kDepthAndStencil | uint32_t{scene.clearStencil} << 16, 0,
+                                       std::bit_cast<uint32_t>(scene.clearDepth)});
         EXPECT_EQ(Flush(cid), SVGA_CB_COMPLETED) << ErrorOffset();
         return context;
     }
@@ -83,16 +86,16 @@ class DXDriver : public Driver<Guest> {
         Bind(context, draw);
         const auto numIndexes = static_cast<uint32_t>(draw.indexes.size());
         if (draw.instances.empty()) {
-            Put(1153, {numIndexes, 0, 0});
+            Put(SVGA_CMD_DX_DRAW_INDEXED, {numIndexes, 0, 0});
         } else {
-            Put(1155, {numIndexes, draw.NumInstances(), 0, 0, 0});
+            Put(SVGA_CMD_DX_DRAW_INDEXED_INSTANCED, {numIndexes, draw.NumInstances(), 0, 0, 0});
         }
         EXPECT_EQ(Flush(context->cid), SVGA_CB_COMPLETED) << ErrorOffset();
     }
 
     // The pixels as the guest finds them in its memory.
     std::vector<uint32_t> Finish(const DXContext& context) {
-        Put(1104, {context.target.sid});
+        Put(SVGA_CMD_READBACK_GB_SURFACE, {context.target.sid});
         EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
         return this->template Read<uint32_t>(context.target.mob.address,
                                              size_t{context.width} * context.height);
@@ -118,7 +121,7 @@ class DXDriver : public Driver<Guest> {
                                           .minLOD = s.minLOD,
                                           .maxLOD = s.maxLOD});
         words.resize(11);  // the rest is reserved
-        Put(1199, words);
+        Put(SVGA_CMD_DX_DEFINE_SAMPLER, words);
     }
 
   private:
@@ -129,15 +132,16 @@ class DXDriver : public Driver<Guest> {
             const Mob code = DefineMob(size);
             Write(code.address, draw.shaders[stage]);
             const uint32_t shader = context->NewId(SVGA_COTABLE_DXSHADER);
-            Put(1201, {shader, type, size});
-            Put(1203, {context->cid, shader, code.id, 0});
-            Put(1150, {shader, type});
+            Put(SVGA_CMD_DX_DEFINE_SHADER, {shader, type, size});
+            Put(SVGA_CMD_DX_BIND_SHADER, {context->cid, shader, code.id, 0});
+            Put(SVGA_CMD_DX_SET_SHADER, {shader, type});
 
             const std::vector<uint32_t>& values = draw.constants[stage];
             if (!values.empty()) {
                 const Surface constants = DefineBuffer(values, SVGA3D_SURFACE_BIND_CONSTANT_BUFFER);
-                Put(1148, {0, type, constants.sid, 0,
-                           static_cast<uint32_t>(values.size() * sizeof(uint32_t))});
+                Put(SVGA_CMD_DX_SET_CONSTANT_BUFFER,
+                    {0, type, constants.sid, 0,
+                     static_cast<uint32_t>(values.size() * sizeof(uint32_t))});
             }
         }
         if (draw.texels.empty()) {
@@ -150,11 +154,12 @@ class DXDriver : public Driver<Guest> {
         Write(texture.mob.address, draw.texels);
         context->texture = texture;
         const uint32_t view = context->NewId(SVGA_COTABLE_SRVIEW);
-        Put(1185, {view, texture.sid, SVGA3D_R8G8B8A8_UNORM, SVGADX_TEXTURE2D, 0, 0, 1, 1});
-        Put(1149, {0, SVGA3D_SHADERTYPE_PS, view});
+        Put(SVGA_CMD_DX_DEFINE_SRVIEW,
+            {view, texture.sid, SVGA3D_R8G8B8A8_UNORM, SVGADX_TEXTURE2D, 0, 0, 1, 1});
+        Put(SVGA_CMD_DX_SET_SHADER_RESOURCES, {0, SVGA3D_SHADERTYPE_PS, view});
         const uint32_t sampler = context->NewId(SVGA_COTABLE_SAMPLER);
         DefineSampler(sampler, draw.sampler);
-        Put(1151, {0, SVGA3D_SHADERTYPE_PS, sampler});
+        Put(SVGA_CMD_DX_SET_SAMPLERS, {0, SVGA3D_SHADERTYPE_PS, sampler});
     }
 
     void BindMesh(DXContext* context, const DXSceneDraw& draw) {
@@ -162,17 +167,17 @@ class DXDriver : public Driver<Guest> {
         for (const MKSRenderInputElement& element : draw.elements) {
             Append(&layout, element);
         }
-        Put(1191, layout);
-        Put(1157, {layout[0]});
+        Put(SVGA_CMD_DX_DEFINE_ELEMENT_LAYOUT, layout);
+        Put(SVGA_CMD_DX_SET_ELEMENT_LAYOUT, {layout[0]});
         const Surface vertices = DefineBuffer(draw.vertices, SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
-        Put(1158, {0, vertices.sid, draw.vertexStride, 0});
+        Put(SVGA_CMD_DX_SET_VERTEX_BUFFERS, {0, vertices.sid, draw.vertexStride, 0});
         if (!draw.instances.empty()) {
             const Surface instances =
                 DefineBuffer(draw.instances, SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
-            Put(1158, {1, instances.sid, draw.instanceStride, 0});
+            Put(SVGA_CMD_DX_SET_VERTEX_BUFFERS, {1, instances.sid, draw.instanceStride, 0});
         }
         const Surface indexes = DefineBuffer(draw.indexes, SVGA3D_SURFACE_BIND_INDEX_BUFFER);
-        Put(1159, {indexes.sid, SVGA3D_R32_UINT, 0});
+        Put(SVGA_CMD_DX_SET_INDEX_BUFFER, {indexes.sid, SVGA3D_R32_UINT, 0});
     }
 
     void BindStates(DXContext* context, const DXSceneDraw& draw) {
@@ -180,24 +185,24 @@ class DXDriver : public Driver<Guest> {
         for (const MKSRenderBlendTarget& target : draw.blend.targets) {
             Append(&blend, SVGADXBlendTarget{target, 0});
         }
-        Put(1193, blend);
+        Put(SVGA_CMD_DX_DEFINE_BLEND_STATE, blend);
         Words setBlend = {blend[0]};
         Append(&setBlend, draw.blendFactor);
         setBlend.push_back(UINT32_MAX);
-        Put(1162, setBlend);
+        Put(SVGA_CMD_DX_SET_BLEND_STATE, setBlend);
 
         Words depthStencil = {context->NewId(SVGA_COTABLE_DEPTHSTENCIL)};
         Append(&depthStencil, draw.depthStencil);
-        Put(1195, depthStencil);
-        Put(1163, {depthStencil[0], draw.stencilRef});
+        Put(SVGA_CMD_DX_DEFINE_DEPTH_STENCIL_STATE, depthStencil);
+        Put(SVGA_CMD_DX_SET_DEPTH_STENCIL_STATE, {depthStencil[0], draw.stencilRef});
 
         Words rasterizer = {context->NewId(SVGA_COTABLE_RASTERIZERSTATE)};
         Append(&rasterizer, draw.rasterizer);
-        Put(1197, rasterizer);
-        Put(1164, {rasterizer[0]});
+        Put(SVGA_CMD_DX_DEFINE_RASTERIZER_STATE, rasterizer);
+        Put(SVGA_CMD_DX_SET_RASTERIZER_STATE, {rasterizer[0]});
         Words scissor = {0};
         Append(&scissor, draw.ScissorAt(context->width, context->height));
-        Put(1175, scissor);
+        Put(SVGA_CMD_DX_SET_SCISSOR_RECTS, scissor);
     }
 };
 

@@ -20,6 +20,7 @@
 #include <span>
 #include <vector>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/objects/svgaContext.h"
 #include "devices/svga/testing/svga3dDriver.h"
 #include "lib/svga/svga3dSurface.h"
@@ -28,55 +29,6 @@
 namespace svgaLegacyDriver {
 
 using svga3dDriver::Mob;
-
-enum CommandId : uint32_t {
-    DEFINE_GMR2 = 41,
-    REMAP_GMR2 = 42,
-    SURFACE_DEFINE = 1040,
-    SURFACE_DESTROY = 1041,
-    SURFACE_DMA = 1044,
-    CONTEXT_DEFINE = 1045,
-    CONTEXT_DESTROY = 1046,
-    SET_TRANSFORM = 1047,
-    SET_DEPTH_RANGE = 1048,
-    SET_RENDER_STATES = 1049,
-    SET_RENDER_TARGET = 1050,
-    SET_TEXTURE_STATES = 1051,
-    SET_MATERIAL = 1052,
-    SET_LIGHT_DATA = 1053,
-    SET_LIGHT_ENABLED = 1054,
-    SET_VIEWPORT = 1055,
-    SET_CLIP_PLANE = 1056,
-    CLEAR = 1057,
-    SHADER_DEFINE = 1059,
-    SET_SHADER = 1061,
-    SET_CONSTANTS = 1062,
-    DRAW_PRIMITIVES = 1063,
-    SET_SCISSOR_RECT = 1064,
-    BEGIN_QUERY = 1065,
-    END_QUERY = 1066,
-    SET_TABLE = 1091,
-    DEFINE_MOB = 1093,
-    DESTROY_MOB = 1094,
-    DEFINE_GB_SURFACE = 1097,
-    DESTROY_GB_SURFACE = 1098,
-    BIND_GB_SURFACE = 1099,
-    UPDATE_GB_SURFACE = 1102,
-    READBACK_GB_IMAGE = 1103,
-    DEFINE_GB_CONTEXT = 1107,
-    DESTROY_GB_CONTEXT = 1108,
-    BIND_GB_CONTEXT = 1109,
-    DEFINE_GB_SHADER = 1112,
-    BIND_GB_SHADER = 1114,
-    BEGIN_GB_QUERY = 1116,
-    END_GB_QUERY = 1117,
-    SET_PACKED_CONSTANTS = 1130,
-    SET_STREAMS = 1138,
-    SET_ELEMENTS = 1139,
-    SET_DIVISORS = 1140,
-    DRAW = 1141,
-    DRAW_INDEXED = 1142,
-};
 
 struct Surface {
     uint32_t format;
@@ -154,7 +106,7 @@ class Device : public LegacyDevice {
     void Clear(const SVGALegacyContextState& state, uint32_t flags, uint32_t color,
                float depth) override {
         SendState(state);
-        guest_->Put(CLEAR, cid_, flags, color, depth, 0u, state.viewport);
+        guest_->Put(SVGA_CMD_CLEAR, cid_, flags, color, depth, 0u, state.viewport);
     }
     void Draw(const SVGALegacyContextState& state, std::span<const MKSRenderVertexDecl> decls,
               std::span<const uint32_t> divisors, const MKSRenderPrimitiveRange& range) override {
@@ -208,42 +160,43 @@ class Device : public LegacyDevice {
 
     void SendState(const SVGALegacyContextState& state) {
         ForEachChange(state.renderTargets, &sent_.renderTargets, [&](uint32_t i) {
-            guest_->Put(SET_RENDER_TARGET, cid_, i, state.renderTargets[i]);
+            guest_->Put(SVGA_CMD_SET_RENDER_TARGET, cid_, i, state.renderTargets[i]);
         });
-        SendIfChanged(SET_VIEWPORT, state.viewport, &sent_.viewport);
-        SendIfChanged(SET_SCISSOR_RECT, state.scissorRect, &sent_.scissorRect);
-        SendIfChanged(SET_DEPTH_RANGE, state.depthRange, &sent_.depthRange);
+        SendIfChanged(SVGA_CMD_SET_VIEWPORT, state.viewport, &sent_.viewport);
+        SendIfChanged(SVGA_CMD_SET_SCISSOR_RECT, state.scissorRect, &sent_.scissorRect);
+        SendIfChanged(SVGA_CMD_SET_DEPTH_RANGE, state.depthRange, &sent_.depthRange);
         std::vector<uint32_t> pairs;
         ForEachChange(state.renderStates, &sent_.renderStates, [&](uint32_t i) {
             pairs.insert(pairs.end(), {i, state.renderStates[i]});
         });
-        guest_->Put(SET_RENDER_STATES, cid_, pairs);
+        guest_->Put(SVGA_CMD_SET_RENDER_STATES, cid_, pairs);
         std::vector<uint32_t> triples;
         for (uint32_t stage = 0; stage < kSVGA3dTextureStages; stage++) {
             ForEachChange(state.textureStages[stage], &sent_.textureStages[stage], [&](uint32_t i) {
                 triples.insert(triples.end(), {stage, i, state.textureStages[stage][i]});
             });
         }
-        guest_->Put(SET_TEXTURE_STATES, cid_, triples);
+        guest_->Put(SVGA_CMD_SET_TEXTURE_STATES, cid_, triples);
         if (memcmp(&state.material, &sent_.material, sizeof state.material) != 0) {
-            guest_->Put(SET_MATERIAL, cid_, state.materialFace, state.material);
+            guest_->Put(SVGA_CMD_SET_MATERIAL, cid_, state.materialFace, state.material);
             sent_.material = state.material;
         }
         ForEachChange(state.clipPlanes, &sent_.clipPlanes, [&](uint32_t i) {
-            guest_->Put(SET_CLIP_PLANE, cid_, i, state.clipPlanes[i]);
+            guest_->Put(SVGA_CMD_SET_CLIP_PLANE, cid_, i, state.clipPlanes[i]);
         });
         ForEachChange(state.transforms, &sent_.transforms, [&](uint32_t i) {
-            guest_->Put(SET_TRANSFORM, cid_, i, state.transforms[i]);
+            guest_->Put(SVGA_CMD_SET_TRANSFORM, cid_, i, state.transforms[i]);
         });
         ForEachChange(state.lights, &sent_.lights, [&](uint32_t i) {
-            guest_->Put(SET_LIGHT_DATA, cid_, i, state.lights[i].data);
-            guest_->Put(SET_LIGHT_ENABLED, cid_, i, state.lights[i].enabled);
+            guest_->Put(SVGA_CMD_SET_LIGHT_DATA, cid_, i, state.lights[i].data);
+            guest_->Put(SVGA_CMD_SET_LIGHT_ENABLED, cid_, i, state.lights[i].enabled);
         });
         for (const SVGALegacyStage stage : {SVGA_LEGACY_VERTEX, SVGA_LEGACY_PIXEL}) {
             const uint32_t type = stage + 1;
             const uint32_t id = state.shaders[stage].id;
             if (id != sent_.shaders[stage].id) {
-                guest_->Put(SET_SHADER, cid_, type, id != kSVGA3dNoId ? shaders_.at(id) : id);
+                guest_->Put(SVGA_CMD_SET_SHADER, cid_, type,
+                            id != kSVGA3dNoId ? shaders_.at(id) : id);
                 sent_.shaders[stage].id = id;
             }
             SendAllConstants(type, state.constants[stage], &sent_.constants[stage]);
@@ -277,25 +230,25 @@ class Device : public LegacyDevice {
 class HostBacked : public Device {
   public:
     HostBacked(Guest* guest, uint32_t cid) : Device(guest, cid) {
-        guest_->Put(CONTEXT_DEFINE, cid_);
+        guest_->Put(SVGA_CMD_DEFINE_CONTEXT, cid_);
     }
     ~HostBacked() override {
-        guest_->Put(CONTEXT_DESTROY, cid_);
+        guest_->Put(SVGA_CMD_DESTROY_CONTEXT, cid_);
         for (const auto& [sid, surface] : surfaces_) {
-            guest_->Put(SURFACE_DESTROY, sid);
+            guest_->Put(SVGA_CMD_DESTROY_SURFACE, sid);
         }
         guest_->Run();
     }
 
     void DefineShader(uint32_t id, SVGALegacyStage stage,
                       std::span<const uint32_t> tokens) override {
-        guest_->Put(SHADER_DEFINE, cid_, id, stage + 1u, tokens);
+        guest_->Put(SVGA_CMD_DEFINE_SHADER, cid_, id, stage + 1u, tokens);
         shaders_[id] = id;
     }
 
-    void BeginQuery() override { guest_->Put(BEGIN_QUERY, cid_, 0u); }
+    void BeginQuery() override { guest_->Put(SVGA_CMD_BEGIN_QUERY, cid_, 0u); }
     uint32_t EndQuery() override {
-        guest_->Put(END_QUERY, cid_, 0u, kRegion, 0u);
+        guest_->Put(SVGA_CMD_END_QUERY, cid_, 0u, kRegion, 0u);
         guest_->Run();
         const auto result = Guest::Peek<std::array<uint32_t, 3>>(guest_->Region());
         EXPECT_EQ(result[1], 1u);
@@ -314,7 +267,7 @@ class HostBacked : public Device {
         for (uint32_t i = 0; i < surface.faces * surface.mipLevels; i++) {
             sizes.push_back(SVGA3dExtent_MipLevel(surface.extent, i % surface.mipLevels));
         }
-        guest_->Put(SURFACE_DEFINE, sid, isCube ? uint32_t{SVGA3D_SURFACE_CUBEMAP} : 0u,
+        guest_->Put(SVGA_CMD_DEFINE_SURFACE, sid, isCube ? uint32_t{SVGA3D_SURFACE_CUBEMAP} : 0u,
                     surface.format, levels, sizes);
         for (uint32_t i = 0; i < images.size(); i++) {
             PhysMem_Write(guest_->Region(), images[i].data(), images[i].size(), 0,
@@ -329,17 +282,17 @@ class HostBacked : public Device {
     }
     void SendConstants(uint32_t type, uint32_t kind, uint32_t first,
                        std::span<const std::array<uint32_t, 4>> values) override {
-        guest_->Put(SET_CONSTANTS, cid_, first, type, kind, values);
+        guest_->Put(SVGA_CMD_SET_CONSTANTS, cid_, first, type, kind, values);
     }
     void SendDraw(std::span<const MKSRenderVertexDecl> decls, std::span<const uint32_t> divisors,
                   const MKSRenderPrimitiveRange& range) override {
-        guest_->Put(DRAW_PRIMITIVES, cid_, static_cast<uint32_t>(decls.size()), 1u, decls, range,
-                    divisors);
+        guest_->Put(SVGA_CMD_DRAW_PRIMITIVES, cid_, static_cast<uint32_t>(decls.size()), 1u, decls,
+                    range, divisors);
     }
 
   private:
     void Copy(const Svga3dImageId& image, const Svga3dExtent& size, uint32_t direction) {
-        guest_->Put(SURFACE_DMA, kRegion, 0u, 0u, image, direction,
+        guest_->Put(SVGA_CMD_SURFACE_DMA, kRegion, 0u, 0u, image, direction,
                     Svga3dCopyRegion{0, 0, 0, size.width, size.height, size.depth, 0, 0, 0});
         guest_->Run();
     }
@@ -349,20 +302,20 @@ class HostBacked : public Device {
 class GuestBacked : public Device {
   public:
     GuestBacked(Guest* guest, uint32_t cid) : Device(guest, cid) {
-        guest_->Put(DEFINE_GB_CONTEXT, cid_);
-        guest_->Put(BIND_GB_CONTEXT, cid_, DefineMob(kSVGA3dContextBytes).id, 0u);
+        guest_->Put(SVGA_CMD_DEFINE_GB_CONTEXT, cid_);
+        guest_->Put(SVGA_CMD_BIND_GB_CONTEXT, cid_, DefineMob(kSVGA3dContextBytes).id, 0u);
         for (Svga3dTextureStage& stage : sent_.textureStages) {
             stage[SVGA3D_TS_TEX_INDEX] = 0;
             stage[SVGA3D_TS_UNUSED_30] = UINT32_MAX;
         }
     }
     ~GuestBacked() override {
-        guest_->Put(DESTROY_GB_CONTEXT, cid_);
+        guest_->Put(SVGA_CMD_DESTROY_GB_CONTEXT, cid_);
         for (const auto& [sid, surface] : surfaces_) {
-            guest_->Put(DESTROY_GB_SURFACE, sid);
+            guest_->Put(SVGA_CMD_DESTROY_GB_SURFACE, sid);
         }
         for (const Mob& mob : mobs_) {
-            guest_->Put(DESTROY_MOB, mob.id);
+            guest_->Put(SVGA_CMD_DESTROY_MOB, mob.id);
         }
         guest_->Run();
     }
@@ -373,14 +326,14 @@ class GuestBacked : public Device {
         const Mob mob = DefineMob(bytes);
         PhysMem_Write(mob.address, tokens.data(), bytes, 0, PHYSMEM_REQUESTER_CPU);
         shaders_[id] = guest_->NewId();
-        guest_->Put(DEFINE_GB_SHADER, shaders_[id], stage + 1u, bytes);
-        guest_->Put(BIND_GB_SHADER, shaders_[id], mob.id, 0u);
+        guest_->Put(SVGA_CMD_DEFINE_GB_SHADER, shaders_[id], stage + 1u, bytes);
+        guest_->Put(SVGA_CMD_BIND_GB_SHADER, shaders_[id], mob.id, 0u);
     }
 
-    void BeginQuery() override { guest_->Put(BEGIN_GB_QUERY, cid_, 0u); }
+    void BeginQuery() override { guest_->Put(SVGA_CMD_BEGIN_GB_QUERY, cid_, 0u); }
     uint32_t EndQuery() override {
         const Mob mob = DefineMob(kPageSize);
-        guest_->Put(END_GB_QUERY, cid_, 0u, mob.id, 16u);
+        guest_->Put(SVGA_CMD_END_GB_QUERY, cid_, 0u, mob.id, 16u);
         guest_->Run();
         const auto result = Guest::Peek<std::array<uint32_t, 3>>(mob.address + 16);
         EXPECT_EQ(result[1], 1u);
@@ -391,7 +344,7 @@ class GuestBacked : public Device {
     void Define(uint32_t sid, const Surface& surface,
                 const std::vector<std::vector<std::byte>>& images) override {
         const bool isCube = surface.faces == 6;
-        guest_->Put(DEFINE_GB_SURFACE, sid, isCube ? uint32_t{SVGA3D_SURFACE_CUBEMAP} : 0u,
+        guest_->Put(SVGA_CMD_DEFINE_GB_SURFACE, sid, isCube ? uint32_t{SVGA3D_SURFACE_CUBEMAP} : 0u,
                     surface.format, surface.mipLevels, 0u, 0u, surface.extent);
         const Mob mob = DefineMob(SVGA3dSurface_GetSerializedSize(
             surface.format, surface.extent, surface.mipLevels, surface.faces, 1, 0));
@@ -401,20 +354,20 @@ class GuestBacked : public Device {
             PhysMem_Write(address, image.data(), image.size(), 0, PHYSMEM_REQUESTER_CPU);
             address += image.size();
         }
-        guest_->Put(BIND_GB_SURFACE, sid, mob.id);
-        guest_->Put(UPDATE_GB_SURFACE, sid);
+        guest_->Put(SVGA_CMD_BIND_GB_SURFACE, sid, mob.id);
+        guest_->Put(SVGA_CMD_UPDATE_GB_SURFACE, sid);
     }
     void Read(uint32_t sid, std::span<std::byte> bytes) override {
-        guest_->Put(READBACK_GB_IMAGE, sid, 0u, 0u);
+        guest_->Put(SVGA_CMD_READBACK_GB_IMAGE, sid, 0u, 0u);
         guest_->Run();
         PhysMem_Read(memory_.at(sid), bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
     }
     void SendConstants(uint32_t type, uint32_t kind, uint32_t first,
                        std::span<const std::array<uint32_t, 4>> values) override {
         if (kind == SVGA3D_CONST_BOOL) {
-            guest_->Put(SET_PACKED_CONSTANTS, cid_, first, type, kind, values[0][0]);
+            guest_->Put(SVGA_CMD_SET_PACKED_CONSTANTS, cid_, first, type, kind, values[0][0]);
         } else {
-            guest_->Put(SET_PACKED_CONSTANTS, cid_, first, type, kind, values);
+            guest_->Put(SVGA_CMD_SET_PACKED_CONSTANTS, cid_, first, type, kind, values);
         }
     }
 
@@ -442,11 +395,12 @@ class GuestBacked : public Device {
         const auto put = [this](uint32_t id, const auto& records) {
             guest_->Put(id, cid_, static_cast<uint32_t>(records.size()), records);
         };
-        put(SET_STREAMS, streams);
-        put(SET_ELEMENTS, elements);
-        put(SET_DIVISORS, streamDivisors);
+        put(SVGA_CMD_SET_STREAMS, streams);
+        put(SVGA_CMD_SET_ELEMENTS, elements);
+        put(SVGA_CMD_SET_DIVISORS, streamDivisors);
         if (range.indexSurfaceId == MKS_RENDER_NO_ID) {
-            guest_->Put(DRAW, cid_, range.primitiveCount, range.indexBias, range.primitiveType);
+            guest_->Put(SVGA_CMD_DRAW, cid_, range.primitiveCount, range.indexBias,
+                        range.primitiveType);
             return;
         }
         struct [[gnu::packed]] {
@@ -466,7 +420,7 @@ class GuestBacked : public Device {
                         range.indexBias,
                         range.primitiveCount,
                         {}};
-        guest_->Put(DRAW_INDEXED, draw);
+        guest_->Put(SVGA_CMD_DRAW_INDEXED, draw);
     }
 
   private:
@@ -516,8 +470,8 @@ class Driver : public svga3dDriver::Driver<Machine>, public Guest {
         std::vector<uint32_t> pages(kRegionBytes / kPageSize);
         std::iota(pages.begin(), pages.end(), static_cast<uint32_t>(region_ / kPageSize));
         const auto count = static_cast<uint32_t>(pages.size());
-        this->PutWords({DEFINE_GMR2, kRegion, count});
-        this->PutWords({REMAP_GMR2, kRegion, 0, 0, count});
+        this->PutWords({SVGA_CMD_DEFINE_GMR2, kRegion, count});
+        this->PutWords({SVGA_CMD_REMAP_GMR2, kRegion, 0, 0, count});
         this->PutWords(pages);
         Run();
     }

@@ -22,7 +22,6 @@ struct DiskLibChangeInfo {
     ChangeTrackerEpoch changes;
 
     uint64_t ChangedSectors() const { return changes.changedCount * changes.blockSize; }
-    uint64_t UnflushedSectors() const { return changes.unflushedCount * changes.blockSize; }
 };
 
 inline void DiskLib_BlockTrackChangeInfoSetRanges(DiskLibChangeInfo* info,

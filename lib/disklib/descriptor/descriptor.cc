@@ -148,8 +148,8 @@ DiskLibError DescriptorOpenInt(DiskDescriptor* descriptor, std::string* bytes) {
                : DescriptorCheckKindFitsName(descriptor->path, descriptor->kind);
 }
 
-// Whether another process of this host keeps the disk. A machine does so for hours, a program that
-// looks at it only for a moment.
+// Whether a process of this host keeps the file, be it this one. A machine does so for hours, a
+// program that looks at it only for a moment.
 bool IsKeptOnThisHost(const std::string& path, uint32_t access) {
     constexpr int kMomentMs = 1000;
     constexpr int kPassMs = 50;
@@ -163,30 +163,68 @@ bool IsKeptOnThisHost(const std::string& path, uint32_t access) {
     return false;
 }
 
+uint32_t LockAccess(uint32_t openFlags) {
+    return (DiskLib_ObjOpenFlags(openFlags) & (FIO_WRITE | FIO_LOCKFILE)) | FIO_READ;
+}
+
+FileIOResult LockFile(const std::string& path, uint32_t openFlags, FileIODescriptor* lock) {
+    const uint32_t access = LockAccess(openFlags);
+    lock->fileName = path;
+    FileIOResult result = FIO_LOCK_FAILED;
+    for (uint32_t attempts = DiskLib_OpenRetries(openFlags) + 1;
+         result == FIO_LOCK_FAILED && attempts > 0 && !IsKeptOnThisHost(path, access); attempts--) {
+        result = FileIO_Lock(lock, access);
+    }
+    return result;
+}
+
 DiskLibError DescriptorLock(DiskDescriptor* descriptor, uint32_t openFlags) {
-    const uint32_t access =
-        (DiskLib_ObjOpenFlags(openFlags) & (FIO_WRITE | FIO_LOCKFILE)) | FIO_READ;
-    if (!(access & FIO_LOCKFILE) || DiskLibIsURI(descriptor->path)) {
+    if (!(LockAccess(openFlags) & FIO_LOCKFILE) || DiskLibIsURI(descriptor->path)) {
         return DISKLIB_SUCCESS;
     }
     FileData data;
     if (const int missing = File_GetData(descriptor->path, &data)) {
         return DiskLib_MakeErrorFromErrno(missing);
     }
-    descriptor->lock.fileName = descriptor->path;
-    FileIOResult result = FIO_LOCK_FAILED;
-    for (uint32_t attempts = DiskLib_OpenRetries(openFlags) + 1;
-         result == FIO_LOCK_FAILED && attempts > 0 && !IsKeptOnThisHost(descriptor->path, access);
-         attempts--) {
-        result = FileIO_Lock(&descriptor->lock, access);
-    }
-    const DiskLibError error = DiskLib_MakeErrorFromFileIO(result);
+    const DiskLibError error =
+        DiskLib_MakeErrorFromFileIO(LockFile(descriptor->path, openFlags, &descriptor->lock));
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-DSCPTR: Couldn't lock descriptor file %s: %s (%d).\n",
             descriptor->path.c_str(), DiskLib_Err2String(error), error);
         DiskLib_SetLastFailedDescriptor(descriptor->path);
     }
     return error;
+}
+
+// Another descriptor may list the same file, or reach it through a link. Devices stay free: disks
+// may each have partitions of their own there.
+DiskLibError LockExtentFile(DiskDescriptor* descriptor, const std::string& text,
+                            const std::string& directory, uint32_t openFlags) {
+    const std::string name = DescriptorExtractExtentName(text).value_or("");
+    if ((openFlags & OPEN_NOIO) || !(LockAccess(openFlags) & FIO_LOCKFILE) || name.empty() ||
+        !ObjLib_IsFilePath(name)) {
+        return DISKLIB_SUCCESS;
+    }
+    const std::optional<std::string> path =
+        File_FullPath(File_IsFullPath(name) ? name : File_PathJoin(directory, name));
+    const std::string own = File_PathJoin(File_FullPath(directory).value_or(directory),
+                                          DiskLibBaseName(descriptor->path));
+    if (!path || !File_IsFile(*path) || *path == own ||
+        std::ranges::find(descriptor->extentLocks, *path, &FileIODescriptor::fileName) !=
+            descriptor->extentLocks.end()) {
+        return DISKLIB_SUCCESS;
+    }
+    FileIODescriptor lock;
+    const FileIOResult result = LockFile(*path, openFlags, &lock);
+    if (result == FIO_LOCK_FAILED) {
+        Log("DISKLIB-DSCPTR: Couldn't lock the extent file %s of %s.\n", path->c_str(),
+            descriptor->path.c_str());
+        DiskLib_SetLastFailedDescriptor(*path);
+        return DiskLib_MakeErrorFromFileIO(result);
+    }
+    // Where the user may not write to the directory, nobody can lock the file.
+    descriptor->extentLocks.push_back(std::move(lock));
+    return DISKLIB_SUCCESS;
 }
 
 // ---- Texts and packages ----------------------------------------------------------------------
@@ -246,8 +284,8 @@ DiskLibError FindDataKey(const DescriptorContents& contents, uint32_t openFlags,
 
 // ---- Extents ---------------------------------------------------------------------------------
 
-DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, DiskExtentOpenParams params,
-                                   DiskExtentList* extents) {
+DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, uint32_t openFlags,
+                                   DiskExtentOpenParams params, DiskExtentList* extents) {
     constexpr uint64_t kMaxSectors = INT64_MAX / DISKLIB_SECTOR_SIZE;
     DescriptorContents& contents = descriptor->contents;
     const std::string directory = DiskLibPathDirectory(descriptor->path);
@@ -263,7 +301,10 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, DiskExtentOpenPar
             return DISKLIB_INVALIDDISK;
         }
         std::unique_ptr<DiskExtent> opened;
-        const DiskLibError error = DescriptorOpenExtent(line, params, directory, &opened);
+        DiskLibError error = LockExtentFile(descriptor, line.text, directory, openFlags);
+        if (!DiskLib_Failed(error)) {
+            error = DescriptorOpenExtent(line, params, directory, &opened);
+        }
         if (DiskLib_Failed(error)) {
             return error;
         }
@@ -304,7 +345,8 @@ DiskLibError OpenIdentified(DiskDescriptor* descriptor, std::string_view bytes, 
         error = FindDataKey(descriptor->contents, openFlags, context, dataKey);
     }
     params.dataKey = *dataKey;
-    return DiskLib_Failed(error) ? error : DescriptorOpenExtents(descriptor, params, extents);
+    return DiskLib_Failed(error) ? error
+                                 : DescriptorOpenExtents(descriptor, openFlags, params, extents);
 }
 
 }  // namespace
@@ -363,7 +405,9 @@ DiskLibError DescriptorOpen(const std::string& path, uint32_t openFlags,
             DiskExtent_Close(std::move(extent));
         }
         extents->clear();
-        DiskLib_SetLastFailedDescriptor(path);
+        if (error != DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED)) {  // that has told which file
+            DiskLib_SetLastFailedDescriptor(path);
+        }
     }
     return error;
 }
@@ -385,6 +429,7 @@ DiskLibError DescriptorReread(DiskDescriptor* descriptor, const KeySafeUserRing*
     }
     if (!DiskLib_Failed(error)) {
         fresh.lock = std::move(descriptor->lock);
+        fresh.extentLocks = std::move(descriptor->extentLocks);
         *descriptor = std::move(fresh);
     }
     return error;

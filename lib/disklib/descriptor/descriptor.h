@@ -1,8 +1,9 @@
 // The descriptor of an open link: finding out what a path holds, opening the extents that it lists,
 // and storing changes.
 //
-// Other processes are kept out by the lock file of the descriptor's path, which covers the extents
-// too. It is taken before the descriptor is read, and held as long as the record lives.
+// Others are kept out by the lock file of the descriptor's path, which is taken before the
+// descriptor is read, and by those of extents in other files, since two descriptors may list the
+// same one. They are held as long as the record lives.
 #pragma once
 
 #include <cstdint>
@@ -45,6 +46,7 @@ struct DiskDescriptor {
     DescriptorContents contents;
     bool dirty = false;  // the file may differ from `contents`
     FileIODescriptor lock;
+    std::vector<FileIODescriptor> extentLocks;  // by real path
 };
 
 using DiskExtentList = std::vector<std::unique_ptr<DiskExtent>>;

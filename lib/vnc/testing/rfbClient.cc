@@ -171,6 +171,15 @@ void RfbClient::Send(std::span<const uint8_t> bytes) {
     }
 }
 
+bool RfbClient::Refused() {
+    uint32_t length = 0;
+    std::vector<uint8_t> reason;
+    if (Get(&length) && Read(&reason, std::min(length, 1000U))) {
+        return Fail("refused: " + std::string(reason.begin(), reason.end()));
+    }
+    return Fail("refused");
+}
+
 bool RfbClient::Open(std::string_view password, int minorVersion) {
     char version[RFB_VERSION_LENGTH + 1] = {};
     if (!Read(version, RFB_VERSION_LENGTH)) {
@@ -186,11 +195,17 @@ bool RfbClient::Open(std::string_view password, int minorVersion) {
         if (!Get(&security)) {
             return false;
         }
+        if (security == RFB_SECURITY_INVALID) {
+            return Refused();
+        }
     } else {
         uint8_t count = 0;
         std::vector<uint8_t> types;
         if (!Get(&count) || !Read(&types, count)) {
             return false;
+        }
+        if (count == 0) {
+            return Refused();
         }
         const uint8_t wanted = password.empty() ? RFB_SECURITY_NONE : RFB_SECURITY_VNC_AUTH;
         if (std::ranges::find(types, wanted) == types.end()) {
@@ -217,12 +232,7 @@ bool RfbClient::Open(std::string_view password, int minorVersion) {
         return false;
     }
     if (result != 0) {
-        uint32_t length = 0;
-        std::vector<uint8_t> reason;
-        if (minorVersion == 8 && Get(&length) && Read(&reason, std::min(length, 1000U))) {
-            return Fail("refused: " + std::string(reason.begin(), reason.end()));
-        }
-        return Fail("refused");
+        return minorVersion == 8 ? Refused() : Fail("refused");
     }
     const uint8_t isShared = 1;
     Send(std::span(&isShared, 1));
@@ -557,6 +567,9 @@ bool RfbClient::ReadRect(bool* isLast) {
             return ReadCursor(box, false);
         case RFB_CURSOR_WITH_ALPHA:
             return ReadCursor(box, true);
+        case RFB_POINTER_MOVEMENT:
+            isPointerAbsolute = box.x1;
+            return true;
         case RFB_EXTENDED_KEYS:
             takesScancodes = true;
             return true;

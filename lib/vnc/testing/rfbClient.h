@@ -103,6 +103,7 @@ class RfbClient {
     int sizeReason = -1;
     int sizeStatus = -1;
     bool takesScancodes = false;
+    int isPointerAbsolute = -1;  // -1: not told
     bool offersContinuousUpdates = false;
     std::vector<std::string> fences;  // answers
     unsigned updates = 0;
@@ -111,6 +112,7 @@ class RfbClient {
 
   private:
     bool Fail(std::string text);
+    bool Refused();  // reads the reason
     bool Read(void* buffer, size_t length);
     bool Read(std::vector<uint8_t>* buffer, size_t length);
     template <typename T>

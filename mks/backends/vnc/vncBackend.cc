@@ -48,6 +48,7 @@ constexpr uint64_t kMinBytesPerSecond = 8000;
 
 // Under the MKS lock.
 std::vector<std::unique_ptr<VNCBackend>> backends;
+std::shared_ptr<VNCGuestPointer> guestPointer;
 uint64_t lastKey;
 bool isPollTimerOn;
 
@@ -102,7 +103,7 @@ void Check(VNCBackend* backend, VNCResult result) {
         return;
     }
     Warning("VNC Error (%d): %s\n", static_cast<int>(result), VNCEncode_ErrorText(result));
-    if (result == VNC_WRONG_PASSWORD) {
+    if (result == VNC_WRONG_PASSWORD || result == VNC_REFUSED) {
         AsyncSocket_SetCloseOptions(backend->asock, kLastWordsMs, nullptr);
     }
     Fail(backend, kServerTexts);
@@ -282,6 +283,8 @@ constexpr VNCServerCallbacks kCallbacks = {
     .takeChanges = TakeChanges,
     .requestPoll = RequestPoll,
     .scheduleUpdate = ScheduleUpdate,
+    .passwordTried = [](void* me,
+                        bool isRight) { MKSRemoteMgr_PasswordTried(Me(me)->consoleId, isRight); },
     .key = SendKey,
     .pointer = SendPointer,
     .cutText = [](void*, std::string_view text) { MKSRole_HostTextArrived(text); },
@@ -309,7 +312,9 @@ VNCServerConfig BuildConfig(const VNCBackendParams& params) {
     VNCServerConfig config = {
         .name = MKSRemoteMgr_GetDisplayName(),
         .key = params.key,
+        .refusal = params.refusal,
         .keymap = MKSRemoteMgr_GetKeymap(),
+        .guestPointer = guestPointer,
         .maxFps = UpdatesPerSecond(params.isLocal ? settings.remoteDisplayMaxFPSLocalhost
                                                   : settings.remoteDisplayMaxFPS),
         .maxBytesPerSecond =
@@ -327,9 +332,26 @@ VNCServerConfig BuildConfig(const VNCBackendParams& params) {
     return config;
 }
 
+// False when the server can't start.
+bool Start(VNCBackend* backend, int64_t delayUs) {
+    if (delayUs == 0) {
+        return VNCEncode_ServerStart(backend->server.get()) == VNC_SUCCESS;
+    }
+    return MKSThread_RunLater(
+        [](void* key) {
+            const MKSLockScope lock;
+            VNCBackend* const found = Find(key);
+            if (found != nullptr && !found->hasFailed) {
+                Check(found, VNCEncode_ServerStart(found->server.get()));
+            }
+        },
+        reinterpret_cast<void*>(backend->key), delayUs);
+}
+
 }  // namespace
 
 void VNCBackend_Init() {
+    guestPointer = std::make_shared<VNCGuestPointer>();
     lastKey = 0;
     isPollTimerOn = false;
 }
@@ -360,7 +382,7 @@ VNCBackend* VNCBackendConstruct(AsyncSocket* asock, const VNCBackendParams& para
     }
     if (backend->keyboard == nullptr || backend->pointer == nullptr ||
         VNCSWBAttach(backend->server.get()) != VNC_SUCCESS ||
-        VNCEncode_ServerStart(backend->server.get()) != VNC_SUCCESS) {
+        !Start(backend, params.greetingDelayUs)) {
         VNCBackend_Destroy(backend);
         return nullptr;
     }
@@ -368,8 +390,8 @@ VNCBackend* VNCBackendConstruct(AsyncSocket* asock, const VNCBackendParams& para
     return backend;
 }
 
-bool VNCBackend_IsInSession(const VNCBackend* backend) {
-    return VNCEncode_ServerIsInSession(backend->server.get());
+VNCStage VNCBackend_GetStage(const VNCBackend* backend) {
+    return VNCEncode_ServerGetStage(backend->server.get());
 }
 
 void VNCBackend_Destroy(VNCBackend* backend) {

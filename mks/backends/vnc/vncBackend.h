@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "lib/crypto/des.h"
@@ -27,11 +28,12 @@ struct VNCBackendParams {
     uint64_t consoleId = 0;
     bool isLocal = false;  // the client runs on this host
     std::optional<DesKeySchedule> key;
+    std::string refusal;          // tells the client why it doesn't get in
+    int64_t greetingDelayUs = 0;  // that it has to wait for the server's first word
 };
 // Takes the connected socket, also when it fails: the socket is closed then, and the result null.
 VNCBackend* VNCBackendConstruct(AsyncSocket* asock, const VNCBackendParams& params);
-// The client has got past the handshake, and so knows the password.
-bool VNCBackend_IsInSession(const VNCBackend* backend);
+VNCStage VNCBackend_GetStage(const VNCBackend* backend);
 // Closes the connection.
 void VNCBackend_Destroy(VNCBackend* backend);
 

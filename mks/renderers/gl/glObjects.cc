@@ -113,12 +113,6 @@ void GLObjects_SurfaceCopy(const MKSRenderImageId& src, const MKSRenderImageId& 
     }
 }
 
-void GLObjects_SurfaceStretchBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst,
-                                 const MKSRenderBox& srcBox, const MKSRenderBox& dstBox,
-                                 uint32_t filter) {
-    StretchBlt(src, dst, srcBox, dstBox, filter);
-}
-
 void GLObjects_ScaledBlit(const MKSRenderImageId& src, const MKSRenderImageId& dst,
                           const MKSRenderBox& srcBox, const MKSRenderBox& dstBox, const miBox&) {
     const Images images = GetImages(src, dst);

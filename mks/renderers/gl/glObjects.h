@@ -10,9 +10,6 @@ void GLObjects_DestroySurface(uint32_t sid);
 void GLObjects_ZeroSurface(uint32_t sid);
 void GLObjects_SurfaceCopy(const MKSRenderImageId& src, const MKSRenderImageId& dst,
                            const MKSRenderCopyBox& box);
-void GLObjects_SurfaceStretchBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst,
-                                 const MKSRenderBox& srcBox, const MKSRenderBox& dstBox,
-                                 uint32_t filter);
 void GLObjects_ScaledBlit(const MKSRenderImageId& src, const MKSRenderImageId& dst,
                           const MKSRenderBox& srcBox, const MKSRenderBox& dstBox,
                           const miBox& clip);

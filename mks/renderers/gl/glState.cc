@@ -142,8 +142,6 @@ bool GLState_Init() {
     return true;
 }
 
-bool GLState_IsOn(GLSwitch which) { return glState.switches[static_cast<size_t>(which)]; }
-
 void GLState_Set(GLSwitch which, bool isOn) {
     if (Change(&glState.switches[static_cast<size_t>(which)], isOn)) {
         SendSwitch(which, isOn);

@@ -69,7 +69,6 @@ extern GLState glState;
 // buffers.
 [[nodiscard]] bool GLState_Init();
 
-bool GLState_IsOn(GLSwitch which);
 void GLState_Set(GLSwitch which, bool isOn);
 // Ends a running stream output first, which can't outlive its program.
 void GLState_UseProgram(GLuint program);

@@ -1,8 +1,8 @@
 // The guest's video decoders, which every renderer with video has alike: their render operations,
 // and the back-end that serves. Without one guests get decoders that decode nothing.
 //
-//     video/basicVideo.h   the rest for the renderers without 3D
-//     gl/glVideo.h         the rest for the GL renderer
+//     video/basicVideo.h    the rest for the renderers without 3D
+//     gl/video/glVideo.h    the rest for the GL renderer
 //
 // One renderer runs at a time, so there is one state.
 #pragma once

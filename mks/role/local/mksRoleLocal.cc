@@ -38,6 +38,11 @@ constexpr uint8_t kAltAndGUI = 0xCC;        // of both sides
 bool invertScrolling = false;
 bool lastKeyboardWasUSB = false;
 
+enum class Mouse { PS2, Tablet };
+// The one that had the last event, and whether that held buttons down.
+Mouse lastMouse = Mouse::PS2;
+bool lastHeldButtons = false;
+
 // ---- Work for other threads ------------------------------------------------------------------
 
 // What a stopped machine leaves behind is dropped.
@@ -82,6 +87,8 @@ void PowerOn() {
     MKS_Log(1, "MKS: Powering on MKSRole\n");
     invertScrolling = GuestOS_ConfigGetBool("mouse.invertScrolling");
     lastKeyboardWasUSB = false;
+    lastMouse = Mouse::PS2;
+    lastHeldButtons = false;
 }
 
 void PowerOff() {
@@ -106,13 +113,32 @@ void MKSRole_SendKeyboardEvent(const MKSInputEvent& event) {
     send(isUSB, event);
 }
 
+namespace {
+
+// No button stays down on a mouse that gets no more events.
+void ChooseMouse(Mouse mouse, const MKSInputEvent& event) {
+    const bool heldButtons = std::exchange(lastHeldButtons, event.entryCount != 0);
+    if (std::exchange(lastMouse, mouse) == mouse || !heldButtons) {
+        return;
+    }
+    if (mouse == Mouse::Tablet) {
+        Keyboard_InsertMouseEvent({});
+    } else {
+        VUsbTablet_ReleaseButtons();
+    }
+}
+
+}  // namespace
+
 void MKSRole_SendPointerEvent(MKSInputEvent& event) {
     const bool backdoorIsAbsolute = VMMouse_IsActive();
     if (invertScrolling) {
         event.wheel = static_cast<int8_t>(-event.wheel);
         event.pan = static_cast<int8_t>(-event.pan);
     }
-    if (event.absolute && VUsbTablet_IsActive() && VUsbTablet_InsertEvent(event)) {
+    const bool goesToTablet = event.absolute && VUsbTablet_IsActive();
+    ChooseMouse(goesToTablet ? Mouse::Tablet : Mouse::PS2, event);
+    if (goesToTablet && VUsbTablet_InsertEvent(event)) {
         return;
     }
     if (VUsbMouse_InsertEvent(event, !event.absolute && !backdoorIsAbsolute)) {

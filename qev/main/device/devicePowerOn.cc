@@ -129,10 +129,7 @@ bool Create(const AdapterInstance& adapter) {
         Log("Devices: %s is left out: this build has no %s.\n", adapter.name.c_str(), kind);
         // Only of what was asked for: some adapters are there by default.
         if (ConfigDB_GetBool(false, "%s.present", adapter.name.c_str())) {
-            Msg_AppendAndPost(MsgSeverity::Warning,
-                              "@&!*@*@(msg.devicePowerOn.leftOut)The virtual machine runs without "
-                              "\"%s\", because %s has no device of the type \"%s\".\n",
-                              adapter.name.c_str(), ProductState_GetName(), kind);
+            Devices_ReportLeftOut(adapter.name, kind);
         }
         return true;
     }
@@ -255,6 +252,13 @@ bool Devices_IsInstancePresent(const std::string& className, int instance) {
     const AdapterClass* row = AdapterTable_FindClass(className);
     return row != nullptr && instance >= 0 && instance < row->maxInstances &&
            IsPresent(*row, instance);
+}
+
+void Devices_ReportLeftOut(const std::string& name, const char* type) {
+    Msg_AppendAndPost(MsgSeverity::Warning,
+                      "@&!*@*@(msg.devicePowerOn.leftOut)The virtual machine runs without \"%s\", "
+                      "because %s has no device of the type \"%s\".\n",
+                      name.c_str(), ProductState_GetName(), type);
 }
 
 void Devices_ApplySettings(const Dictionary* settings) {

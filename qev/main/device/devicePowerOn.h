@@ -25,6 +25,9 @@ void Devices_ReleaseSlot(const std::string& name, int slot);
 // Whether the configuration has that adapter.
 bool Devices_IsInstancePresent(const std::string& className, int instance);
 
+// Tells the user that the machine runs without a device, since there is none of that type.
+void Devices_ReportLeftOut(const std::string& name, const char* type);
+
 // Settings of a device that is to be added: a dictionary with whole keys.
 // Writes them into the machine's configuration.
 void Devices_ApplySettings(const Dictionary* settings);

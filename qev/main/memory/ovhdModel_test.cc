@@ -180,8 +180,9 @@ TEST_F(OvhdModelTest, SizesVideoMemory) {
     ConfigDB_SetInt32(0x2000001, "svga.vramSize");
     EXPECT_EQ(Ask("(svga-get-fb-size-in-bytes #f 0 #t #f #f 268435456)"), 0x2000000);
     ConfigDB_SetInt32(13, "virtualHW.version");
+    // A driver with surfaces of its own takes nothing from the next boot loader.
     ConfigDB_SetBool(true, "svga.guestBackedPrimaryAware");
-    EXPECT_EQ(Ask("(svga-get-fb-size-in-bytes #f 0 #t #f #f 268435456)"), 0x400000);
+    EXPECT_EQ(Ask("(svga-get-fb-size-in-bytes #f 0 #t #f #f 268435456)"), 0x2000000);
     EXPECT_EQ(Ask("(svga-get-primary-size-in-bytes #f 0 #t #f #f 268435456)"), 0x2000000);
     ConfigDB_SetInt32(0x600000, "skelp.checkpointFBSize");
     EXPECT_EQ(Ask("(svga-get-fb-size-in-bytes #t 0 #t #f #f 268435456)"), 0x600000);

@@ -23,6 +23,20 @@ constexpr uint8_t kWhole = sizeof(Vector128);
 
 bool IsIn(uint32_t value, uint32_t first, uint32_t last) { return value - first <= last - first; }
 
+// Stores that would bypass the host's caches are written as ordinary ones. The host then keeps all
+// of the guest's stores in order: whatever it fences them with (SFENCE, an interrupt, a port) needs
+// nothing more, and neither does a device of ours that reads the memory.
+uint32_t ThroughCaches(uint32_t opcode) {
+    switch (opcode) {
+        case 0x0F2B:  // MOVNTPS, MOVNTPD
+            return 0x0F29;
+        case 0x0FE7:  // MOVNTDQ
+            return 0x0F7F;
+        default:
+            return opcode;
+    }
+}
+
 }  // namespace
 
 // Nothing for an instruction that isn't known. The decoder has refused those that don't exist.
@@ -172,7 +186,7 @@ bool BlockCompiler::PlanVector(const Instruction& in, const Shape& shape, Plan* 
     }
     *plan = {.kind = Kind::Vector,
              .observes = in.inMemory || found->computes,
-             .opcode = shape.vectorPrefix << 16 | shape.opcode,
+             .opcode = shape.vectorPrefix << 16 | ThroughCaches(shape.opcode),
              .flagsOut = found->use == VectorPlan::Use::ToFlags ? FlagsOut::All : FlagsOut::None,
              .vector = *found};
     return true;

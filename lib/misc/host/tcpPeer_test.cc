@@ -1,0 +1,115 @@
+#include "lib/misc/host/tcpPeer.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <optional>
+#include <string>
+
+#include "lib/misc/descriptor.h"
+#include "lib/misc/testing/userNamespace.h"
+
+namespace {
+
+constexpr in_addr_t kThisHost = INADDR_LOOPBACK;
+constexpr in_addr_t kAlsoThisHost = INADDR_LOOPBACK + 1;
+
+struct Connection {
+    Descriptor client;
+    Descriptor accepted;
+};
+
+// IPv4 addresses, for sockets of either family.
+union Address {
+    sockaddr any;
+    sockaddr_in v4;
+    sockaddr_in6 v6;
+
+    Address(int family, in_addr_t address, in_port_t port) : v6{} {
+        if (family == AF_INET) {
+            v4 = {.sin_family = AF_INET, .sin_port = port, .sin_addr = {htonl(address)}};
+        } else {
+            v6 = {.sin6_family = AF_INET6, .sin6_port = port};
+            v6.sin6_addr.s6_addr32[2] = htonl(0xFFFF);
+            v6.sin6_addr.s6_addr32[3] = htonl(address);
+        }
+    }
+    socklen_t Length() const { return any.sa_family == AF_INET ? sizeof v4 : sizeof v6; }
+};
+
+Connection Connect(int serverFamily, int clientFamily, in_addr_t from = kThisHost) {
+    const Descriptor listener(socket(serverFamily, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    Address server(serverFamily, kThisHost, 0);
+    socklen_t length = server.Length();
+    EXPECT_EQ(bind(listener.Get(), &server.any, length), 0);
+    EXPECT_EQ(listen(listener.Get(), 1), 0);
+    EXPECT_EQ(getsockname(listener.Get(), &server.any, &length), 0);
+
+    Connection connection = {.client =
+                                 Descriptor(socket(clientFamily, SOCK_STREAM | SOCK_CLOEXEC, 0))};
+    const Address source(clientFamily, from, 0);
+    const Address target(clientFamily, kThisHost, server.v4.sin_port);  // in the same place in both
+    EXPECT_EQ(bind(connection.client.Get(), &source.any, source.Length()), 0);
+    EXPECT_EQ(connect(connection.client.Get(), &target.any, target.Length()), 0);
+    connection.accepted = Descriptor(accept4(listener.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    return connection;
+}
+
+TcpPeer Find(const Connection& connection) { return TcpPeer_Find(connection.accepted.Get()); }
+
+// Root can give a socket to another user, as if he had made it.
+bool GiveAway(const Connection& connection) {
+    constexpr uid_t kOther = 4321;
+    return fchown(connection.client.Get(), kOther, static_cast<gid_t>(-1)) == 0;
+}
+
+TEST(TcpPeer, KnowsWhoseProcessHasConnected) {
+    for (const int serverFamily : {AF_INET, AF_INET6}) {
+        for (const int clientFamily : {AF_INET, AF_INET6}) {
+            for (const in_addr_t from : {kThisHost, kAlsoThisHost}) {
+                const Connection connection = Connect(serverFamily, clientFamily, from);
+                EXPECT_EQ(Find(connection), TcpPeer::Own) << serverFamily << ' ' << clientFamily;
+                if (GiveAway(connection)) {
+                    EXPECT_EQ(Find(connection), TcpPeer::Stranger)
+                        << serverFamily << ' ' << clientFamily;
+                }
+            }
+        }
+    }
+}
+
+// The host's table says "root" for a socket that is closed, and its last bytes can still be read.
+TEST(TcpPeer, DoesNotTrustWhoHasGone) {
+    Connection connection = Connect(AF_INET, AF_INET);
+    ASSERT_EQ(write(connection.client.Get(), "x", 1), 1);
+    connection.client.Reset();
+    EXPECT_EQ(Find(connection), TcpPeer::Stranger);
+    EXPECT_EQ(TcpPeer_Find(-1), TcpPeer::Stranger);
+}
+
+TEST(TcpPeer, KnowsOnlyItsUserInANamespace) {
+    const Connection connection = Connect(AF_INET, AF_INET);  // of root
+    const Connection ofOther = Connect(AF_INET, AF_INET);
+    GiveAway(ofOther);
+    const Descriptor table(open("/proc/net/tcp", O_RDONLY | O_CLOEXEC));
+    const std::optional<bool> isRight = UserNamespace_Run([&](uid_t) {
+        const bool isOfRoot = getuid() == 0 && Find(connection) == TcpPeer::Stranger;
+        if (!isOfRoot || Find(Connect(AF_INET, AF_INET)) != TcpPeer::Own) {
+            return false;
+        }
+        // With the tables from outside it knows root, and still nobody else.
+        setenv(TCP_PEER_TABLES, std::to_string(table.Get()).c_str(), 1);
+        return Find(connection) == TcpPeer::Own && Find(ofOther) == TcpPeer::Stranger &&
+               Find(Connect(AF_INET, AF_INET)) == TcpPeer::Own;
+    });
+    if (!isRight || geteuid() != 0) {
+        GTEST_SKIP() << "needs root, and a host that permits user namespaces";
+    }
+    EXPECT_TRUE(*isRight);
+}
+
+}  // namespace

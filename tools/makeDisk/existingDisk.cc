@@ -1,0 +1,236 @@
+#include "tools/makeDisk/existingDisk.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "lib/disklib/diskLib.h"
+#include "lib/disklib/diskPath.h"
+#include "lib/disklib/jobs/grow.h"
+#include "lib/disklib/sectorBuffer.h"
+#include "lib/disklib/upkeep/allocation.h"
+#include "lib/file/file.h"
+#include "lib/file/fileReplacement.h"
+#include "lib/misc/containers/ioVector.h"
+#include "lib/snapshot/snapshot.h"
+
+namespace {
+
+constexpr uint64_t kCopySectors = 128;  // the unit in which the image has holes
+
+char growing[] = "Growing";
+char copying[] = "Copying";
+
+// Counts on a terminal, and ends a job of the library when the user wants that.
+bool Report(void* what, uint64_t done, uint64_t total) {
+    if (isatty(STDERR_FILENO) && total != 0) {
+        fprintf(stderr, "\r%s: %.0f%%%s", static_cast<const char*>(what),
+                100.0 * static_cast<double>(done) / static_cast<double>(total),
+                done >= total || interrupted ? "\n" : "");
+    }
+    return !interrupted;
+}
+
+bool OpenDisk(const std::string& path, uint32_t flags, std::unique_ptr<DiskLibHandle>* disk) {
+    DiskLibHandle* opened = nullptr;
+    const DiskLibError error = DiskLib_Open(path, OPEN_LOCK | flags, nullptr, &opened);
+    disk->reset(opened);
+    if (error == DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED)) {
+        fprintf(stderr, "makeDisk: %s is in use: power its machine off first\n", path.c_str());
+        return false;
+    }
+    return Succeeded(error, path);
+}
+
+// ---- Who else relies on the disk's size ------------------------------------------------------
+
+bool BuildsOn(const std::string& path, const std::string& parent) {
+    if (!DiskLib_CanOpenAsDisk(path)) {
+        return false;
+    }
+    DiskLibHandle* opened = nullptr;
+    DiskLibInfo info;
+    const DiskLibError error =
+        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, nullptr, &opened, &info);
+    const std::unique_ptr<DiskLibHandle> disk(opened);
+    std::string parentOfIt;
+    return !DiskLib_Failed(error) && !info.parentFileNameHint.empty() &&
+           !DiskLib_Failed(DiskLib_ResolveParentPath(path, info.parentFileNameHint, &parentOfIt)) &&
+           File_IsSameFile(parentOfIt, parent);
+}
+
+bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
+    std::vector<std::string> states;
+    std::vector<std::string> disks;
+    return !Snapshot_GetSuspendFiles({.configPath = machine}, &states).Failed() &&
+           !states.empty() && !Snapshot_GetBaseDisks({.configPath = machine}, &disks).Failed() &&
+           std::ranges::any_of(
+               disks, [&](const std::string& other) { return File_IsSameFile(other, disk); });
+}
+
+bool MaySizeChange(const std::string& path) {
+    const std::string directory =
+        File_FullPath(DiskLibPathDirectory(path)).value_or(DiskLibPathDirectory(path));
+    for (const std::string& name :
+         File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
+        const std::string other = File_PathJoin(directory, name);
+        if (name.ends_with(".qev") && IsSuspendedWith(other, path)) {
+            fprintf(stderr,
+                    "makeDisk: %s is suspended, and its guest goes on with the disk as it is: "
+                    "resume it and shut it down first\n",
+                    other.c_str());
+            return false;
+        }
+        if (File_IsFile(other) && !File_IsSameFile(other, path) && BuildsOn(other, path)) {
+            fprintf(stderr,
+                    "makeDisk: %s builds on %s, as after a snapshot: a disk of another size would "
+                    "make it useless\n",
+                    other.c_str(), path.c_str());
+            return false;
+        }
+    }
+    return true;
+}
+
+// ---- Copying ---------------------------------------------------------------------------------
+
+struct Copy {
+    bool All();
+    bool Run(uint64_t start, uint64_t end);
+    bool Write(uint64_t sector, uint64_t sectors);
+
+    DiskLibHandle* disk;
+    const std::string& path;
+    int image;
+    const std::string& imagePath;
+    uint64_t capacity;
+    DiskLibProgress progress = {capacity, {Report, copying}};
+    DiskLibSectorBuffer buffer = DiskLibSectorBuffer(kCopySectors * DISKLIB_SECTOR_SIZE);
+};
+
+bool Copy::Write(uint64_t sector, uint64_t sectors) {
+    size_t left = sectors * DISKLIB_SECTOR_SIZE;
+    auto offset = static_cast<off_t>(sector * DISKLIB_SECTOR_SIZE);
+    iovec entry = {buffer.Data(), left};
+    const IOVector vector = {.numBytes = left, .numEntries = 1, .entries = &entry};
+    if (IOV_IsZero(&vector)) {
+        return true;
+    }
+    for (const uint8_t* data = buffer.Data(); left != 0;) {
+        const ssize_t written = pwrite(image, data, left, offset);
+        if (written < 0) {
+            return Succeeded(DiskLib_MakeErrorFromErrno(errno), imagePath);
+        }
+        data += written;
+        left -= static_cast<size_t>(written);
+        offset += written;
+    }
+    return true;
+}
+
+bool Copy::Run(uint64_t start, uint64_t end) {
+    while (start < end) {
+        const uint64_t sectors = std::min(kCopySectors, end - start);
+        if (!Succeeded(DiskLib_Read(disk, start, sectors, buffer.Data()), path) ||
+            !Write(start, sectors)) {
+            return false;
+        }
+        start += sectors;
+        const uint64_t news = start - std::min(start, progress.done);
+        if (!DiskLibProgress_Update(&progress, news * DISKLIB_SECTOR_SIZE)) {
+            return Succeeded(DISKLIB_CANCELLED, imagePath);
+        }
+    }
+    return true;
+}
+
+bool Copy::All() {
+    uint64_t chunkSectors = 0;
+    std::unique_ptr<BitVector> chunks;
+    if (DiskLib_Failed(DiskLib_GetAllocatedChunksAll(disk, 0, 0, &chunkSectors, &chunks))) {
+        return Run(0, capacity);  // a disk that can't tell
+    }
+    uint64_t first = 0;
+    uint64_t count = 0;
+    for (uint64_t at = 0; BitVector_FindRun(chunks.get(), at, true, &first, &count);
+         at = first + count) {
+        if (!Run(first * chunkSectors, std::min((first + count) * chunkSectors, capacity))) {
+            return false;
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+bool Succeeded(DiskLibError error, const std::string& path) {
+    if (DiskLib_Failed(error)) {
+        fprintf(stderr, "makeDisk: %s: %s\n", path.c_str(), DiskLib_Err2String(error));
+    }
+    return !DiskLib_Failed(error);
+}
+
+bool GrowDisk(const std::string& path, uint64_t bytes) {
+    std::unique_ptr<DiskLibHandle> disk;
+    DiskLibInfo info;
+    if (!OpenDisk(path, 0, &disk) || !Succeeded(DiskLib_GetInfo(disk.get(), &info), path)) {
+        return false;
+    }
+    if (info.parentContentID != DISKLIB_CID_NO_PARENT) {
+        fprintf(stderr,
+                "makeDisk: %s builds on another disk, as after a snapshot, whose size it has: copy "
+                "it into a raw image, and that into a larger disk\n",
+                path.c_str());
+        return false;
+    }
+    const uint64_t sectors = bytes / DISKLIB_SECTOR_SIZE;
+    if (sectors <= info.capacity) {
+        fprintf(stderr, "makeDisk: %s has %lu MB already\n", path.c_str(),
+                info.capacity * DISKLIB_SECTOR_SIZE >> 20);
+        return false;
+    }
+    if (!MaySizeChange(path) ||
+        !Succeeded(DiskLib_GrowWithHandle(disk.get(), nullptr, sectors,
+                                          DiskLibGrowGeometry::MoreCylinders, {Report, growing}),
+                   path)) {
+        return false;
+    }
+    // Partitioning programs look for the second copy of a GPT at the disk's end.
+    bool moved;
+    if (DiskLib_Failed(DiskLib_UpdateGptHeader(disk.get(), &moved))) {
+        fprintf(stderr, "makeDisk: %s is larger now, but its partition table can't be updated\n",
+                path.c_str());
+    }
+    return Succeeded(DiskLib_Close(disk.release()), path);
+}
+
+bool CopyToRawImage(const std::string& path, const std::string& imagePath) {
+    if (File_Exists(imagePath)) {
+        return Succeeded(DISKLIB_FILEEXISTS, imagePath);
+    }
+    std::unique_ptr<DiskLibHandle> disk;
+    DiskLibInfo info;
+    if (!OpenDisk(path, OPEN_RDONLY | OPEN_PARENT, &disk) ||
+        !Succeeded(DiskLib_GetInfo(disk.get(), &info), path)) {
+        return false;
+    }
+    FileReplacement image;
+    const auto size = static_cast<off_t>(info.capacity * DISKLIB_SECTOR_SIZE);
+    if (image.Create(imagePath, 0600) < 0 || ftruncate(image.Fd(), size) != 0) {
+        return Succeeded(DiskLib_MakeErrorFromErrno(errno), imagePath);
+    }
+    Copy copy = {disk.get(), path, image.Fd(), imagePath, info.capacity};
+    if (!copy.All()) {
+        return false;
+    }
+    if (fsync(image.Fd()) != 0 || image.Close() != 0 || image.Rename(imagePath) != 0) {
+        return Succeeded(DiskLib_MakeErrorFromErrno(errno), imagePath);
+    }
+    DiskLibProgress_Update(&copy.progress, static_cast<uint64_t>(size));  // what has no data
+    return true;
+}

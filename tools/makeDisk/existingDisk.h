@@ -1,0 +1,23 @@
+// What makeDisk does with disks that exist. Their machines are off, which the disks' locks make
+// sure of. Calls print why they fail, and then leave everything as it was, also when they are
+// interrupted.
+#pragma once
+
+#include <signal.h>
+
+#include <cstdint>
+#include <string>
+
+#include "lib/disklib/diskLibError.h"
+
+inline volatile sig_atomic_t interrupted;  // the user wants an end
+
+// Prints a failure behind the file's name.
+[[nodiscard]] bool Succeeded(DiskLibError error, const std::string& path);
+
+// Refuses a disk on which others of its directory build, and one of a suspended machine, whose
+// guest goes on with the size that it knows.
+[[nodiscard]] bool GrowDisk(const std::string& path, uint64_t bytes);
+
+// What the disk shows through all its links. The image has holes where that is nothing.
+[[nodiscard]] bool CopyToRawImage(const std::string& path, const std::string& imagePath);
