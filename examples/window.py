@@ -19,7 +19,7 @@ import struct
 import sys
 
 try:
-    from Xlib import X, Xatom, Xutil, display
+    from Xlib import X, Xatom, Xutil, display, error
 except ImportError:
     sys.exit("This needs a package: sudo apt-get install python3-xlib")
 
@@ -59,7 +59,10 @@ class Window:
         self.source = (0, 0, 640, 480)
         self.sequence = 0
 
-        self.display = display.Display()
+        try:
+            self.display = display.Display()
+        except error.DisplayError as reason:
+            sys.exit(f"This needs an X session, and its DISPLAY: {reason}")
         root = self.display.screen().root
         self.window = root.create_window(
             0, 0, 640, 480, 0, X.CopyFromParent, background_pixel=self.display.screen().black_pixel,
