@@ -285,13 +285,13 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
     MsgTerminalAsk(labels, Msg_ListToString(messages));
     do {
-        QEVVmdb_PumpPoll(false);
-        if (IsPending(dialog)) {
-            const std::optional<unsigned> answer =
-                MsgTerminalTakeAnswer(labels.size(), defaultButton, kTerminalWaitMs);
-            if (answer) {
-                VUIDialogReply(dialog.id, static_cast<int>(*answer), VUIReplySource::Process);
-            }
+        const bool isPending = IsPending(dialog);
+        QEVVmdb_PumpPoll(!isPending);  // else another one waits for its answer
+        const std::optional<unsigned> answer =
+            isPending ? MsgTerminalTakeAnswer(labels.size(), defaultButton, kTerminalWaitMs)
+                      : std::nullopt;
+        if (answer && IsPending(dialog)) {
+            VUIDialogReply(dialog.id, static_cast<int>(*answer), VUIReplySource::Process);
         }
     } while (!RemoveAnsweredDialogs());
     return static_cast<unsigned>(dialog.answer);
