@@ -76,7 +76,8 @@ bool CheckSize(int32_t size) {
 
 // Any other text would count as the default, with which few guests start.
 bool CheckConfiguredText() {
-    const std::string text = StrUtil_TrimWhitespace(ConfigDB_GetString("", "memsize").value_or(""));
+    const std::string text =
+        StrUtil_TrimWhitespace(ConfigDB_GetString(nullptr, "memsize").value_or(""));
     char* end = nullptr;
     strtol(text.c_str(), &end, 0);
     if (*end == '\0') {
