@@ -11,12 +11,14 @@ Run this as the machine's user, on the display that the machine was started on. 
 packages python3-xlib, python3-protobuf and protobuf-compiler.
 """
 import argparse
+import glob
 import os
 import pwd
 import select
 import socket
 import struct
 import sys
+import time
 
 try:
     from Xlib import X, Xatom, Xutil, display, error
@@ -33,6 +35,16 @@ SYNCED, SCREEN = 18, 30  # that we get
 MOUSE, GRAB, RENDERING = 1, 2, 4  # flags of a window
 
 
+def find_socket(name):
+    """Somebody else may have taken the usual directory; then the machine has made another one."""
+    usual = "/tmp/zorvan-" + pwd.getpwuid(os.getuid()).pw_name
+    for directory in [usual, *glob.glob(usual + "-*")]:
+        path = f"{directory}/mksctrl/{name}"
+        if os.path.exists(path) and os.lstat(directory).st_uid == os.getuid():
+            return path
+    sys.exit("The machine offers no window; its log tells why.")
+
+
 def connect(machine):
     """A socket to the machine's screens, which knows us already."""
     messages = client.load_messages("MKS")
@@ -40,12 +52,33 @@ def connect(machine):
     status = management.finish(management.send(client.GET_FIELDS, "MKS"))
     door = messages.MKS.FromString(status.data).mksctrlPipeInfo
     control = socket.socket(socket.AF_UNIX)
-    user = pwd.getpwuid(os.getuid()).pw_name
-    control.connect(f"/tmp/zorvan-{user}/mksctrl/{door.pipeName}")
+    control.connect(find_socket(door.pipeName))
     control.sendall(struct.pack("<2I", MAGIC, VERSION) + door.token)
     if control.recv(8, socket.MSG_WAITALL) != struct.pack("<2I", MAGIC, VERSION):
         sys.exit("The machine speaks another version.")
     return control
+
+
+class SessionInput:
+    """Keys and pointer of the user's X session. While the machine has the input, it changes them; one
+    that is killed leaves them so: without Ctrl and Alt, and without repetition."""
+
+    def __init__(self, server):
+        self.server = server
+        self.modifiers = server.get_modifier_mapping()
+        self.repeats = server.get_keyboard_control().global_auto_repeat
+        self.pointer = server.get_pointer_control()
+
+    def restore(self):
+        if any(key for keys in self.server.get_modifier_mapping() for key in keys):
+            return  # it had given the input back
+        if self.repeats:
+            self.server.change_keyboard_control(auto_repeat_mode=X.AutoRepeatModeOn)
+        self.server.change_pointer_control(
+            (self.pointer.accel_num, self.pointer.accel_denom), self.pointer.threshold)
+        # The server refuses while one of these keys is held.
+        while self.server.set_modifier_mapping(self.modifiers) == X.MappingBusy:
+            time.sleep(0.1)
 
 
 class Window:
@@ -63,6 +96,7 @@ class Window:
             self.display = display.Display()
         except error.DisplayError as reason:
             sys.exit(f"This needs an X session, and its DISPLAY: {reason}")
+        self.input = SessionInput(self.display)
         root = self.display.screen().root
         self.window = root.create_window(
             0, 0, 640, 480, 0, X.CopyFromParent, background_pixel=self.display.screen().black_pixel,
@@ -104,8 +138,12 @@ class Window:
         self.define()
 
     def handle_messages(self):
-        data = self.control.recv(65536)
+        try:
+            data = self.control.recv(65536)
+        except ConnectionError:
+            data = b""
         if not data:
+            self.input.restore()
             sys.exit("The machine has ended.")
         self.received += data
         while len(self.received) >= HEADER.size:

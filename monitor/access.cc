@@ -6,6 +6,8 @@
 
 #include "devices/firmware/backdoor.h"
 #include "monitor/vcpu.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/memory/physMemShared.h"
 
 namespace {
 
@@ -41,6 +43,14 @@ void MonitorAccess_ServePort(MonitorVCPU* vcpu) {
 void MonitorAccess_ServeMMIO(MonitorVCPU* vcpu) {
     auto& exit = vcpu->run->mmio;
     const MonitorMemoryPlace place = MonitorMemory_Find(exit.phys_addr);
+    if (place.isInAperture &&
+        (thePhysMem->regions[place.region].flags & PHYSMEM_REGION_MMIO) == 0) {
+        // Memory that has found no room in the engine's map.
+        exit.is_write != 0
+            ? PhysMem_Write(exit.phys_addr, exit.data, exit.len, 0, PHYSMEM_REQUESTER_CPU)
+            : PhysMem_Read(exit.phys_addr, exit.data, exit.len, 0, PHYSMEM_REQUESTER_CPU);
+        return;
+    }
     MonitorMMIOAccess access = {.region = place.region,
                                 .offset = place.offset,
                                 .size = exit.len,

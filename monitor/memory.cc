@@ -19,6 +19,7 @@
 #include "monitor/vcpu.h"
 #include "qev/main/memory/memSched.h"
 #include "vmcore/memory/memServices.h"
+#include "vmcore/memory/physMem.h"
 #include "vmcore/memory/physMemShared.h"
 #include "vmcore/sharedArea.h"
 #include "vmcore/sharedState.h"
@@ -31,6 +32,8 @@ constexpr uint64_t kTablePieces = 3;
 // Virtual CPUs that have left guest code look addresses up while another one changes the map.
 std::shared_mutex runsLock;
 std::vector<PhysMemRun> runs;  // in order; changed by one virtual CPU at a time
+// The pages behind the graphics aperture, in order: BPNs, or kPhysMemNoBPN. Empty without one.
+std::vector<uint64_t> aperture;
 struct Slot : kvm_userspace_memory_region {
     uint64_t firstBPN;
 };
@@ -58,6 +61,24 @@ bool IsSame(const kvm_userspace_memory_region& a, const kvm_userspace_memory_reg
            a.userspace_addr == b.userspace_addr && a.flags == b.flags;
 }
 
+std::vector<uint64_t> FetchAperture(MonitorVCPU* vcpu) {
+    std::vector<uint8_t> bytes;
+    for (uint64_t piece = 0; bytes.size() < kPhysMemGartSlots * kPhysMemGartSlotSize; piece++) {
+        auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
+        request->type = PHYSMEM_REQUEST_FETCH_GART;
+        request->tablePage = piece;
+        Monitor_Call(vcpu, USERCALL_PHYS_MEM);
+        bytes.insert(bytes.end(), request->table, request->table + sizeof request->table);
+    }
+    std::vector<uint64_t> pages(kPhysMemGartSlots);
+    for (size_t slot = 0; slot < pages.size(); slot++) {
+        memcpy(&pages[slot], &bytes[slot * kPhysMemGartSlotSize], kPhysMemGartSlotSize);
+    }
+    return pages;
+}
+
+bool IsInAperture(const PhysMemRun& run) { return (run.flags & PHYSMEM_RUN_GART) != 0; }
+
 void FetchTable(MonitorVCPU* vcpu) {
     const auto table = std::make_unique<PhysMemGlobalTable>();
     auto* const bytes = reinterpret_cast<uint8_t*>(table.get());
@@ -72,8 +93,19 @@ void FetchTable(MonitorVCPU* vcpu) {
     }
     VERIFY(table->count <= std::size(table->runs));
     std::vector<PhysMemRun> fetched(table->runs, table->runs + table->count);
+    std::vector<uint64_t> pages;
+    if (std::ranges::any_of(fetched, IsInAperture)) {
+        pages = FetchAperture(vcpu);
+    }
     const std::unique_lock lock(runsLock);
     runs = std::move(fetched);
+    aperture = std::move(pages);
+}
+
+// The page behind one in a run of the aperture.
+uint64_t GetAperturePage(const PhysMemRun& run, uint64_t gppn) {
+    const uint64_t slot = gppn - run.delta;
+    return slot < aperture.size() ? aperture[slot] : kPhysMemNoBPN;
 }
 
 // The address of a page in the process; 0 when the region can't bring it.
@@ -92,19 +124,15 @@ uint64_t LocatePage(MonitorVCPU* vcpu, uint64_t bpn, bool writable) {
     return request->result == -1 ? request->mpn << kPageShift : 0;
 }
 
-// The slots of a run that begins at guest page `first`.
-void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run, std::vector<Slot>* wanted) {
-    const uint64_t firstBPN = first + run.delta;
-    if ((run.flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0) {
-        return;
-    }
+// The slots of pages that follow one another in a region and for the guest, who sees the first at
+// page `first`.
+void AddPages(MonitorVCPU* vcpu, uint64_t first, uint64_t firstBPN, uint64_t numPages,
+              bool writable, std::vector<Slot>* wanted) {
     const PhysMemRegion& region = thePhysMem->regions[firstBPN >> 32];
     const uint32_t flags = region.flags;
     if ((flags & (PHYSMEM_REGION_MMIO | PHYSMEM_REGION_BUS_ERROR)) != 0) {
         return;
     }
-    const bool writable = (run.flags & PHYSMEM_RUN_PROTECTED) == 0;
-    const uint64_t numPages = run.last - first + 1;
     // Only regions with functions of their own may scatter their pages.
     const bool scattered =
         (flags & PHYSMEM_REGION_CUSTOM) != 0 && (flags & PHYSMEM_REGION_MAIN_MEMORY) == 0;
@@ -131,6 +159,36 @@ void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run, std::vec
               .memory_size = bytes,
               .userspace_addr = address},
              firstBPN + page});
+    }
+}
+
+// The guest chooses the aperture's pages. If it scatters them so much that KVM would run out of
+// slots, the rest leaves guest code when it is accessed (access.cc).
+void AddAperture(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run,
+                 std::vector<Slot>* wanted) {
+    constexpr int kMaxPieces = 1024;
+    int numPieces = 0;
+    for (uint64_t page = first; page <= run.last && numPieces < kMaxPieces;) {
+        const uint64_t bpn = GetAperturePage(run, page);
+        uint64_t count = 1;
+        if (bpn != kPhysMemNoBPN) {
+            while (page + count <= run.last && GetAperturePage(run, page + count) == bpn + count) {
+                count++;
+            }
+            AddPages(vcpu, page, bpn, count, true, wanted);
+            numPieces++;
+        }
+        page += count;
+    }
+}
+
+// The slots of a run that begins at guest page `first`.
+void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run, std::vector<Slot>* wanted) {
+    if (IsInAperture(run)) {
+        AddAperture(vcpu, first, run, wanted);
+    } else if ((run.flags & PHYSMEM_RUN_HOLE) == 0) {
+        AddPages(vcpu, first, first + run.delta, run.last - first + 1,
+                 (run.flags & PHYSMEM_RUN_PROTECTED) == 0, wanted);
     }
 }
 
@@ -239,13 +297,18 @@ MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
     const uint64_t gppn = address >> kPageShift;
     const std::shared_lock lock(runsLock);
     const auto run = std::ranges::lower_bound(runs, gppn, {}, &PhysMemRun::last);
-    if (run == runs.end() || (run->flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0) {
+    if (run == runs.end() || (run->flags & PHYSMEM_RUN_HOLE) != 0) {
         return {};
     }
-    const uint64_t bpn = gppn + run->delta;
-    return {static_cast<uint32_t>(bpn >> 32),
-            (bpn & UINT32_MAX) << kPageShift | (address & (kPageSize - 1)),
-            (run->flags & PHYSMEM_RUN_PROTECTED) != 0};
+    const bool isInAperture = IsInAperture(*run);
+    const uint64_t bpn = isInAperture ? GetAperturePage(*run, gppn) : gppn + run->delta;
+    if (bpn == kPhysMemNoBPN) {
+        return {};
+    }
+    return {.region = static_cast<uint32_t>(bpn >> 32),
+            .offset = (bpn & UINT32_MAX) << kPageShift | (address & (kPageSize - 1)),
+            .isReadOnly = (run->flags & PHYSMEM_RUN_PROTECTED) != 0,
+            .isInAperture = isInAperture};
 }
 
 void MonitorMemory_Load(MonitorVCPU* vcpu) {
@@ -312,6 +375,7 @@ void MonitorMemory_ReleasePages(MonitorVCPU* vcpu) {
 
 void MonitorMemory_Forget() {
     runs.clear();
+    aperture.clear();
     slots.clear();
     watchedRegion = 0;
     noted = {};

@@ -143,6 +143,8 @@ void WholeMachine(benchmark::State& state) {
         mmap(nullptr, sizeof *result, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     WholeMachine_WriteROM(directory.Path("test.rom"), MakeROM());
     WholeMachine_WriteConfig(directory.Path("test.qev"), "test.rom", 1);
+    // Otherwise a host with little swap space asks about it.
+    std::ofstream(directory.Path("test.qev"), std::ios::app) << "mainMem.backing = \"swap\"\n";
     for (auto _ : state) {
         *result = 0;
         const int status = TestProcess_Run(directory.Path("stderr"), [&] {

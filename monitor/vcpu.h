@@ -180,6 +180,7 @@ struct MonitorMemoryPlace {
     uint32_t region;  // of vmcore/memory/physMem.h; 0: nothing is there
     uint64_t offset;  // in bytes
     bool isReadOnly;
+    bool isInAperture;  // of the graphics adapter
 };
 // Where guest-physical addresses lead. On the thread of any virtual CPU.
 MonitorMemoryPlace MonitorMemory_Find(uint64_t address);

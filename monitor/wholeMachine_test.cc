@@ -84,13 +84,27 @@ void AccessRegisters(void*, uint64_t busAddress, uint32_t size, uint32_t directi
     }
 }
 
-uint32_t ReadPort(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direction,
-                  void* buffer) {
+// A graphics aperture of three pages, the middle one empty. What it shows there is main memory.
+constexpr uint64_t kAperture = 0xD0;
+constexpr uint64_t kShownFirst = 0x30;
+constexpr uint64_t kShownLast = 0x20;
+
+// Written, a byte places the aperture, and a double word is logged.
+uint32_t AccessPort(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direction,
+                    void* buffer) {
     constexpr std::string_view kText = "a string";
     static size_t place;
     if (direction == IOSPACE_IN) {
         memcpy(buffer, &kText[place], count * size);
         place = (place + count * size) % kText.size();
+    } else if (size == 1) {
+        const uint64_t pages[] = {PhysMem_BPN(kPhysMemMainMemory, kShownFirst), kPhysMemNoBPN,
+                                  PhysMem_BPN(kPhysMemMainMemory, kShownLast)};
+        PhysMem_SetGart(kAperture, pages, 0, PHYSMEM_PRIORITY_DEVICE);
+    } else {
+        uint32_t value;
+        memcpy(&value, buffer, sizeof value);
+        Log("Device: %#x\n", value);
     }
     return count;
 }
@@ -109,7 +123,7 @@ void Echo(void*, uint32_t count, uint32_t size, uint32_t direction, void* buffer
 bool AddDevice() {
     Backdoor_RegisterHBCommand(1, "", Echo, nullptr, nullptr);
     Intr_InitLine(&level);
-    IOSpace_RegisterPort({.port = 0x1230, .name = "Device", .owner = kIOSpacePlatform}, ReadPort,
+    IOSpace_RegisterPort({.port = 0x1230, .name = "Device", .owner = kIOSpacePlatform}, AccessPort,
                          nullptr);
     const uint32_t region =
         PhysMem_CreateUserMMIORegion(1, 0, "Device", AccessRegisters, nullptr, nullptr);
@@ -181,6 +195,27 @@ TEST_P(WholeMachine, OutlivesAnInstructionThatKVMCannotEmulate) {
     RunFirmware(image, 1);
     EXPECT_THAT(Lines(), Contains(HasSubstr("Exiting on CLI;HLT at")));
     EXPECT_EQ(LinesWith("invalid opcode exception").size(), GetParam() ? 1 : 0);
+}
+
+TEST_P(WholeMachine, ShowsProcessorsWhatIsBehindTheGraphicsAperture) {
+    using namespace std::literals;
+    // Each value is written to one of two addresses of a page, and read from the other.
+    constexpr std::string_view kCode =
+        "\xBA\x30\x12\xEE"                          // MOV DX, 0x1230; OUT DX, AL
+        "\xB8\x00\xD0\x8E\xD8"                      // DS: the aperture
+        "\xB8\x00\x30\x8E\xC0"                      // ES: the first page
+        "\x66\xC7\x06\x08\x00\x11\x00\x00\x0A"      // MOV DWORD [8], 0x0A000011
+        "\x26\x66\xA1\x08\x00\x66\xEF"              // MOV EAX, ES:[8]; OUT DX, EAX
+        "\x66\xA1\x08\x10\x66\xEF"                  // MOV EAX, [0x1008]; OUT DX, EAX
+        "\xB8\x00\x20\x8E\xC0"                      // ES: the last page
+        "\x26\x66\xC7\x06\x08\x00\x22\x00\x00\x0B"  // MOV DWORD ES:[8], 0x0B000022
+        "\x66\xA1\x08\x20\x66\xEF"                  // MOV EAX, [0x2008]; OUT DX, EAX
+        "\xFA\xF4"sv;                               // CLI, HLT
+    std::string image(0x10000, '\0');
+    image.replace(0xFF00, kCode.size(), kCode).replace(0xFFF0, 3, "\xE9\x0D\xFF");
+    RunFirmware(image, 1);
+    EXPECT_EQ(LinesWith("Device: "),
+              (std::vector<std::string>{"0xa000011", "0xffffffff", "0xb000022"}));
 }
 
 std::string HostsVendor() {

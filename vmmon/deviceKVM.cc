@@ -392,10 +392,19 @@ ClockSample SampleClocks() {
     return best;
 }
 
+// The measurement begins with the process, whose start takes most of the time that it needs. After a
+// long time the host may have slept, which sets many TSCs back.
+const ClockSample firstSample = SampleClocks();
+
 long MeasureTSCkHz() {
-    constexpr useconds_t kIntervalUs = 20'000;
-    const ClockSample begin = SampleClocks();
-    usleep(kIntervalUs);
+    constexpr uint64_t kIntervalNs = 20'000'000;
+    constexpr uint64_t kLongestNs = 1'000'000'000;
+    constexpr uint64_t kNsPerUs = 1000;
+    const uint64_t now = Hostinfo_MonotonicTimeNS();
+    const ClockSample begin = now - firstSample.ns < kLongestNs ? firstSample : SampleClocks();
+    if (const uint64_t due = begin.ns + kIntervalNs; due > now) {
+        usleep(static_cast<useconds_t>((due - now) / kNsPerUs + 1));
+    }
     const ClockSample end = SampleClocks();
     return static_cast<long>((end.tsc - begin.tsc) * 1'000'000 / (end.ns - begin.ns));
 }

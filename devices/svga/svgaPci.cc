@@ -262,6 +262,8 @@ void SVGAPci_LatePowerOn() {
     PlaceAll();
 }
 
+uint32_t SVGAPci_GetFrameBufferWindow() { return pci->frameBufferSize; }
+
 void SVGAPci_Free() {
     if (pci == nullptr) {
         return;

@@ -9,6 +9,9 @@
 void SVGAPci_Create();
 // The sizes of both memories are known, and their regions exist: the guest may see them.
 void SVGAPci_LatePowerOn();
+// The size of BAR 1, which may be larger than the frame buffer. It stays as long as the machine
+// runs: no lock is needed.
+uint32_t SVGAPci_GetFrameBufferWindow();
 void SVGAPci_Free();
 void SVGAPci_Reset();
 

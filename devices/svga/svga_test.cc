@@ -401,6 +401,20 @@ TEST_F(SVGA, TakesPointersOfAllowedSizes) {
     }
 }
 
+TEST_F(SVGA, PointersOfOneBitAreBlackAndWhiteInEveryMode) {
+    const std::vector<uint32_t> data = {0x80, 0xC0};  // inverting, white, black
+    for (const uint32_t depth : {8, 32}) {
+        SetMode(640, 480, depth);
+        const SVGAUserLockScope lock;
+        ASSERT_TRUE(
+            SVGACursor_DefineColor({.width = 3, .height = 1, .andDepth = 1, .xorDepth = 1}, data));
+        const MKSLockScope mksLock;
+        const RasterCursor& cursor = *SWBCursor_GetDefinition();
+        EXPECT_THAT(cursor.andPlane, testing::ElementsAre(0xFFFFFFFF, 0, 0)) << depth;
+        EXPECT_THAT(cursor.xorPlane, testing::ElementsAre(0xFFFFFFFF, 0xFFFFFFFF, 0)) << depth;
+    }
+}
+
 // ---- Checkpoints -------------------------------------------------------------------------------
 
 TEST_F(SVGA, ShowsTheSamePictureAfterARestore) {

@@ -107,7 +107,7 @@ constexpr uint8_t kConfiguration[] = {
 static_assert(sizeof kConfiguration == 34);
 // clang-format on
 
-constexpr std::string_view kStrings[] = {"Zorvan", "Zorvan Virtual USB Pointer"};
+constexpr std::string_view kStrings[] = {"Zorvan", "Virtual USB Pointer"};
 constexpr uint16_t kUSEnglish = 0x0409;
 
 template <size_t kLength>

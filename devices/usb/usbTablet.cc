@@ -32,10 +32,10 @@ struct Tablet {
     // Under the lock.
     XHCIController* controller = nullptr;
     bool isScheduled = false;
-    std::deque<Waiting> waiting;
-    USBPointerReport last;  // that was put in
+    std::deque<Waiting> waiting;  // empty while the guest doesn't listen
+    USBPointerReport last;        // that was put in
 
-    std::atomic<bool> isListening = false;
+    std::atomic<bool> isListening = false;  // changed under the lock
     std::atomic<bool> usesAllScreens = true;
 };
 Tablet& GetTablet() {
@@ -54,6 +54,9 @@ void Deliver(void* data) {
 // Under the lock.
 void Put(const USBPointerReport& report) {
     Tablet& tablet = GetTablet();
+    if (!tablet.isListening) {  // any more
+        return;
+    }
     const bool isMove =
         report.buttons == tablet.last.buttons && report.wheel == 0 && report.pan == 0;
     tablet.last = report;
@@ -62,7 +65,7 @@ void Put(const USBPointerReport& report) {
     const bool replaces = !tablet.waiting.empty() && ((isMove && tablet.waiting.back().isMove) ||
                                                       tablet.waiting.size() == kMaxWaiting);
     if (replaces) {
-        tablet.waiting.back().report = report;
+        tablet.waiting.back() = {report, isMove};
     } else {
         tablet.waiting.push_back({report, isMove});
     }
@@ -111,16 +114,19 @@ void USBTablet_SetController(XHCIController* controller) {
     if (old != nullptr) {
         Poll_CallbackRemove(PollMaskMks, kPollFlags, Deliver, old, PollRTime);
     }
-    tablet.usesAllScreens = GuestOS_ConfigGetBool("mouse.vusb.useBoundingBox");
+    if (controller != nullptr) {
+        tablet.usesAllScreens = GuestOS_ConfigGetBool("mouse.vusb.useBoundingBox");
+    }
 }
 
 void USBTablet_SetListening(bool isListening) {
     Tablet& tablet = GetTablet();
-    if (tablet.isListening.exchange(isListening) == isListening) {
+    if (tablet.isListening == isListening) {
         return;
     }
-    if (!isListening) {
+    {
         const ExclLockScope lock(tablet.lock.get());
+        tablet.isListening = isListening;
         tablet.waiting.clear();
         tablet.last = {};
     }

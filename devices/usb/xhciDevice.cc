@@ -53,7 +53,6 @@ constexpr PCIDeviceOps kPCIOps = {
 };
 
 void InitConfigSpace(PCIDevice* pci) {
-    pci->windows = {{.bar = 0, .type = kPCIBarMemory64, .size = kXHCIWindowSize}};
     pci->header = {.vendorId = kPCIVendorSystem,
                    .deviceId = kDeviceId,
                    .classRevision = kClassXHCI << 8,
@@ -61,7 +60,6 @@ void InitConfigSpace(PCIDevice* pci) {
                    .subsystemId = kDeviceId,
                    .interruptLine = UINT8_MAX,
                    .interruptPin = 1};
-    pci->fixed = {kReleaseOffset, kUSB3};
     PCIDevice_InitCapabilities(pci, {.power = kPowerCapabilities});
     if (HWVersionQEV_ConfigGetBool("usb.supportsFLR")) {
         pci->express.deviceCapabilities |= kPCIeDeviceFLRCapable;
@@ -231,6 +229,8 @@ bool Create(const std::string& name, int, Device** device) {
                                        kMinPorts, kXHCIMaxPorts);
     c->version = HWVersionQEV_ConfigGetBool("usb_xhci.defaultVersion0100") ? 0x0100 : 0x0096;
     c->hasPointer = GuestOS_ConfigGetBool("mouse.vusb.enable");
+    c->pci.windows = {{.bar = 0, .type = kPCIBarMemory64, .size = kXHCIWindowSize}};
+    c->pci.fixed = {kReleaseOffset, kUSB3};
     InitConfigSpace(&c->pci);
     if (!PCIDevice_Register(&c->pci, PCIPlace::Express(), &c->requester)) {
         return false;

@@ -89,7 +89,10 @@ struct Transfer {
         XHCICode code = XHCI_SUCCESS;
         for (const Part& part : places) {
             if (part.trb.Type() == XHCI_TRB_DATA_EVENT) {
-                PostEvent(part, code, std::exchange(transferred, 0));
+                const uint32_t length = std::exchange(transferred, 0);
+                if (part.trb.Has(XHCI_TRB_EVENT)) {
+                    PostEvent(part, code, length);
+                }
                 continue;
             }
             const auto length = std::min<uint32_t>(part.Length(), bytes.size());

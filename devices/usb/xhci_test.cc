@@ -67,6 +67,9 @@ class XHCI : public pciGuest::Guest {
     void PowerOn(const std::string& settings = "") {
         Start(kSettings + settings);
         ASSERT_TRUE(PowerOnModule("DevicePowerOn"));
+        PlaceRegisters();
+    }
+    void PlaceRegisters() {
         WriteConfig(BdfOf("pciBridge4"), PCI_REG_BUS_NUMBERS, 0x030300);
         WriteConfig(BdfOf("usb_xhci"), PCI_REG_BAR0, kBar);
         WriteConfig(BdfOf("usb_xhci"), PCI_REG_COMMAND, kPCICommandMemory | kPCICommandBusMaster);
@@ -284,6 +287,14 @@ TEST_F(XHCI, DescribesItself) {
     EXPECT_EQ(GetPort(1) & XHCI_PORT_CONNECTED, 0u);
 }
 
+TEST_F(XHCI, TakesAListedMouseForItsPointerAndHasNoOtherDevices) {
+    const std::string child = "usb_xhci:4.present = TRUE\nusb_xhci:4.deviceType = ";
+    PowerOn(child + "hid\n");
+    EXPECT_THAT(TakePosted(), IsEmpty());
+    PowerOn(child + "disk\n");
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.devicePowerOn.leftOut"));
+}
+
 TEST_F(XHCI, AnswersControlRequests) {
     Enumerate();
     const struct {
@@ -293,7 +304,7 @@ TEST_F(XHCI, AnswersControlRequests) {
     } cases[] = {
         {0x80, 6, 0x0100, 64, size_t{18}},  {0x80, 6, 0x0100, 8, size_t{8}},
         {0x80, 6, 0x0200, 255, size_t{34}}, {0x80, 6, 0x0300, 255, size_t{4}},
-        {0x80, 6, 0x0302, 255, size_t{54}}, {0x81, 6, 0x2200, 255, size_t{66}},
+        {0x80, 6, 0x0302, 255, size_t{40}}, {0x81, 6, 0x2200, 255, size_t{66}},
         {0x80, 6, 0x0600, 10, XHCI_STALL},  // of a device that can go faster
         {0x80, 6, 0x0303, 255, XHCI_STALL}, {0x80, 0, 0, 2, size_t{2}},
         {0x80, 8, 0, 1, size_t{1}},         {0x21, 10, 0, 0, size_t{0}},
@@ -501,6 +512,26 @@ TEST_F(XHCI, ComesBackFromACheckpointWithoutAHeldButton) {
         EXPECT_EQ(damaged.Restore("usb_xhci"), CHECKPOINT_FAILED) << name;
     }
     EXPECT_EQ(TestCheckpoint().Restore("usb_xhci"), CHECKPOINT_DONE);  // of a machine without one
+}
+
+TEST_F(XHCI, IsResetAndRemoved) {
+    Enumerate();
+    Listen();
+    Device* const device = Device_Lookup("usb_xhci");
+    device->ops->reset(device);
+    EXPECT_FALSE(VUsbTablet_IsActive());
+    EXPECT_EQ(ReadConfig(BdfOf("usb_xhci"), PCI_REG_BAR0), kPCIBarMemory64);
+    PlaceRegisters();
+    StartController();
+    Enumerate();
+    Listen();
+    Point(1, 1);
+    {
+        const RecLockScope scope(theCurrentVM->vmLock);
+        Device_Remove(device);
+    }
+    EXPECT_FALSE(VUsbTablet_IsActive());
+    EXPECT_THAT(RunTimers(), IsEmpty());
 }
 
 // All of these end, and the controller works again after its reset.

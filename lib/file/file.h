@@ -215,6 +215,11 @@ std::optional<std::string> File_FullPath(const std::string& path);
 
 // ---- Temporary files ----------------------------------------------------------------------------
 
+// The directory `name` in `base`, private to the user and created when needed. When somebody else
+// has taken the name, or others can use the directory, it is one whose name continues with "-": the
+// same for all processes of the user.
+std::optional<std::string> File_GetSafeDirectory(const std::string& base, const std::string& name);
+
 // The directory for the user's temporary files: private, shared by the user's processes, created
 // when needed. With `useConfiguration` the preference "tmpDirectory" decides where it is.
 std::optional<std::string> File_GetSafeTmpDir(bool useConfiguration);

@@ -98,30 +98,18 @@ std::string FileGetUserIdentifier(uid_t uid) {
 
 enum class Sharing { AllProcesses, ThisProcess };
 
-std::optional<std::string> FileCreateSafeTmpDir(bool useConfiguration, Sharing sharing,
-                                                uid_t user) {
-    const std::optional<std::string> base = FileGetTmpDir(useConfiguration);
-    if (!base) {
-        return std::nullopt;
-    }
-    std::string name = std::string(kProductPrefix) + "-" + FileGetUserIdentifier(user);
-    if (sharing == Sharing::ThisProcess) {
-        name += Str_AsprintfOrPanic("_%u", static_cast<unsigned>(getpid()));
-    } else if (std::string path = File_PathJoin(*base, name); AcceptSafeDir(path, user)) {
-        return path;
-    }
-    // Somebody has taken the name. Every process of the user finds the same replacement.
+// Finds or creates a directory whose name begins with `name` and "-".
+std::optional<std::string> MakeReplacement(const std::string& base, std::string name, uid_t user) {
     name += "-";
-    for (const std::string& entry :
-         File_ListDirectory(*base).value_or(std::vector<std::string>())) {
-        std::string path = File_PathJoin(*base, entry);
+    for (const std::string& entry : File_ListDirectory(base).value_or(std::vector<std::string>())) {
+        std::string path = File_PathJoin(base, entry);
         if (entry.starts_with(name) && AcceptSafeDir(path, user)) {
             return path;
         }
     }
     std::string path;
     for (int attempt = 0; attempt < kMaxSafeDirAttempts; attempt++) {
-        path = File_PathJoin(*base, name + std::to_string(FileRandom32()));
+        path = File_PathJoin(base, name + std::to_string(FileRandom32()));
         if (AcceptSafeDir(path, user)) {
             return path;
         }
@@ -131,6 +119,18 @@ std::optional<std::string> FileCreateSafeTmpDir(bool useConfiguration, Sharing s
         "attempts was exceeded.\n",
         __func__, path.c_str());
     return std::nullopt;
+}
+
+std::optional<std::string> FileCreateSafeTmpDir(bool useConfiguration, Sharing sharing,
+                                                uid_t user) {
+    const std::optional<std::string> base = FileGetTmpDir(useConfiguration);
+    if (!base) {
+        return std::nullopt;
+    }
+    const std::string name = std::string(kProductPrefix) + "-" + FileGetUserIdentifier(user);
+    return sharing == Sharing::ThisProcess
+               ? MakeReplacement(*base, name + "_" + std::to_string(getpid()), user)
+               : File_GetSafeDirectory(*base, name);
 }
 
 std::optional<std::string> GetSafeTmpDir(bool useConfiguration, Sharing sharing) {
@@ -193,6 +193,12 @@ std::optional<std::string> File_MakeSafeTempSubdir(const char* prefix) {
         return std::nullopt;
     }
     return path;
+}
+
+std::optional<std::string> File_GetSafeDirectory(const std::string& base, const std::string& name) {
+    const uid_t user = geteuid();
+    std::string path = File_PathJoin(base, name);
+    return AcceptSafeDir(path, user) ? std::optional(path) : MakeReplacement(base, name, user);
 }
 
 std::optional<std::string> File_GetSafeTmpDir(bool useConfiguration) {

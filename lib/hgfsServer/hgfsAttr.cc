@@ -142,7 +142,11 @@ int SetAttr(int file, FileKind kind, const HgfsSetAttrRequest& request, bool hos
                 wanted[i] = static_cast<uint8_t>(status.st_mode >> (9 - 3 * i) & 7);
             }
         }
-        note(chmod(self.c_str(), HgfsModeOfPerms(wanted, perms, HGFS_ATTR_SPECIAL_PERMS, 0)));
+        // Harmless on a directory, whose new files get its group by it.
+        const mode_t groupId =
+            S_ISDIR(status.st_mode) && (wanted[0] & 2) != 0 ? mode_t{S_ISGID} : mode_t{0};
+        note(chmod(self.c_str(),
+                   groupId | HgfsModeOfPerms(wanted, perms, HGFS_ATTR_SPECIAL_PERMS, 0)));
     }
     if ((attr.mask & HGFS_ATTR_SIZE) != 0) {
         const auto size = static_cast<off_t>(attr.size);

@@ -111,20 +111,21 @@ HgfsNameResult RepairCase(HgfsPlace* place) {
             return result;
         }
         const Descriptor readable(openat(directory.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        std::vector<std::string> names;
-        const int error = readable ? HgfsName_ReadDirectory(readable.Get(), &names) : errno;
+        std::string name;
+        const auto isOther = [&](const char* each) {
+            name = IsSameIgnoringCase(each, component) ? each : "";
+            return name.empty();
+        };
+        const int error = readable ? HgfsName_ReadDirectory(readable.Get(), isOther) : errno;
         if (error != 0) {
             return error == ENOTDIR ? HgfsNameResult::NotDirectory : HgfsNameResult::Invalid;
         }
-        const auto name = std::find_if(names.begin(), names.end(), [&](const std::string& each) {
-            return IsSameIgnoringCase(each, component);
-        });
         found += found.empty() ? "" : "/";
-        if (name == names.end()) {
+        if (name.empty()) {
             found += wanted.substr(start);
             break;
         }
-        found += *name;
+        found += name;
         start = end + 1;
     }
     place->path = found;
@@ -257,8 +258,7 @@ int HgfsName_Exists(const HgfsPlace& place) {
                                                                                             : errno;
 }
 
-int HgfsName_ReadDirectory(int directory, std::vector<std::string>* names) {
-    names->clear();
+int HgfsName_ReadDirectory(int directory, const std::function<bool(const char* name)>& take) {
     Descriptor own(fcntl(directory, F_DUPFD_CLOEXEC, 0));
     const std::unique_ptr<DIR, CloseDirectory> stream(own ? fdopendir(own.Get()) : nullptr);
     if (stream == nullptr) {
@@ -268,8 +268,8 @@ int HgfsName_ReadDirectory(int directory, std::vector<std::string>* names) {
     rewinddir(stream.get());
     errno = 0;
     while (const dirent* entry = readdir(stream.get())) {
-        if (Unicode_IsValidUTF8String(entry->d_name)) {
-            names->emplace_back(entry->d_name);
+        if (Unicode_IsValidUTF8String(entry->d_name) && !take(entry->d_name)) {
+            return 0;
         }
         errno = 0;
     }

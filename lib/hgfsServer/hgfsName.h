@@ -7,6 +7,7 @@
 // Only shares that follow links by their settings are free of this.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -65,5 +66,7 @@ class HgfsRoots {
 Descriptor HgfsName_OpenFile(const HgfsPlace& place, int flags, unsigned mode = 0);
 // 0 when there is a file, a link included; else an errno value.
 int HgfsName_Exists(const HgfsPlace& place);
-// The names in an open directory, in the host's order. 0 or an errno value.
-[[nodiscard]] int HgfsName_ReadDirectory(int directory, std::vector<std::string>* names);
+// Calls `take` for each name in an open directory, in the host's order, until it returns false. 0
+// or an errno value.
+[[nodiscard]] int HgfsName_ReadDirectory(int directory,
+                                         const std::function<bool(const char* name)>& take);

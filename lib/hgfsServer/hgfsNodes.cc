@@ -4,36 +4,66 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <atomic>
 
 // Descriptors are closed after the lock is released, since closing can wait for a file server.
 
-void HgfsNodes::Uncache(Entry* entry, std::vector<HgfsDescriptor>* closed) {
+void HgfsNodes::Uncache(Entry* entry, Closed* closed) {
     if (entry->file != nullptr) {
+        const off_t position =
+            entry->node.sequential ? lseek(entry->file->Get(), 0, SEEK_CUR) : off_t{0};
+        entry->node.position = std::max<off_t>(position, 0);
         cached_.erase(entry->place);
         closed->push_back(std::move(entry->file));
         entry->file = nullptr;
     }
 }
 
-bool HgfsNodes::MakeRoom(std::vector<HgfsDescriptor>* closed) {
+HgfsNodes::Entries::iterator HgfsNodes::Forget(Entries::iterator found, Closed* closed) {
+    Uncache(&found->second, closed);
+    const auto used = used_.find(found->second.node.session);
+    used->second.erase(found->second.use);
+    if (used->second.empty()) {
+        used_.erase(used);
+    }
+    return entries_.erase(found);
+}
+
+// Files whose position counts go last: another thread mustn't move it meanwhile.
+bool HgfsNodes::MakeRoom(Closed* closed) {
     if (cached_.size() < maxCached_) {
         return true;
     }
-    for (auto handle = cached_.rbegin(); handle != cached_.rend(); ++handle) {
-        Entry& entry = entries_.at(*handle);
-        if (!entry.node.sequential) {
-            Uncache(&entry, closed);
-            return true;
+    for (const bool sequential : {false, true}) {
+        for (auto handle = cached_.rbegin(); handle != cached_.rend(); ++handle) {
+            Entry& entry = entries_.at(*handle);
+            if (entry.node.sequential == sequential &&
+                (!sequential || entry.file.use_count() == 1)) {
+                Uncache(&entry, closed);
+                return true;
+            }
         }
     }
     return false;
 }
 
+void HgfsNodes::MakeRoomForHandle(const HgfsSession* session, Closed* closed) {
+    const auto own = used_.find(session);
+    if (own != used_.end() && own->second.size() >= HGFS_MAX_NODES) {
+        Forget(entries_.find(own->second.back()), closed);
+    } else if (entries_.size() >= HGFS_MAX_ALL_NODES) {
+        const auto most = std::ranges::max_element(
+            used_, {}, [](const auto& session) { return session.second.size(); });
+        Forget(entries_.find(most->second.back()), closed);
+    }
+}
+
 std::optional<uint32_t> HgfsNodes::Add(HgfsNode node, HgfsDescriptor file) {
-    std::vector<HgfsDescriptor> closed;
+    Closed closed;
     const ExclLockScope scope(lock_.get());
-    if (entries_.size() >= HGFS_MAX_NODES || !MakeRoom(&closed)) {
+    MakeRoomForHandle(node.session, &closed);
+    if (!MakeRoom(&closed)) {
         return std::nullopt;
     }
     uint32_t handle = (*handles_)++;
@@ -42,13 +72,15 @@ std::optional<uint32_t> HgfsNodes::Add(HgfsNode node, HgfsDescriptor file) {
     }
     node.place.dir = nullptr;
     cached_.push_front(handle);
-    entries_[handle] = {std::move(node), std::move(file), cached_.begin()};
+    std::list<uint32_t>& used = used_[node.session];
+    used.push_front(handle);
+    entries_[handle] = {std::move(node), std::move(file), cached_.begin(), used.begin()};
     return handle;
 }
 
 int HgfsNodes::Open(const HgfsSession* session, uint32_t handle, HgfsAppend append,
                     HgfsDescriptor* file, HgfsNode* node) {
-    std::vector<HgfsDescriptor> closed;
+    Closed closed;
     {
         const ExclLockScope scope(lock_.get());
         const auto found = entries_.find(handle);
@@ -56,6 +88,8 @@ int HgfsNodes::Open(const HgfsSession* session, uint32_t handle, HgfsAppend appe
             return EBADF;
         }
         Entry& entry = found->second;
+        std::list<uint32_t>& used = used_.at(session);
+        used.splice(used.begin(), used, entry.use);
         if (entry.file != nullptr && (append == HgfsAppend::AsOpened || entry.node.append)) {
             cached_.splice(cached_.begin(), cached_, entry.place);
             *file = entry.file;
@@ -84,6 +118,9 @@ int HgfsNodes::Open(const HgfsSession* session, uint32_t handle, HgfsAppend appe
     if (status.st_dev != node->device || status.st_ino != node->inode) {
         return ENOENT;
     }
+    if (node->position != 0) {
+        lseek(opened->Get(), node->position, SEEK_SET);
+    }
     const ExclLockScope scope(lock_.get());
     const auto found = entries_.find(handle);
     if (found == entries_.end()) {
@@ -109,15 +146,14 @@ std::optional<HgfsNode> HgfsNodes::Find(const HgfsSession* session, uint32_t han
 }
 
 int HgfsNodes::Close(const HgfsSession* session, uint32_t handle) {
-    std::vector<HgfsDescriptor> closed;
+    Closed closed;
     {
         const ExclLockScope scope(lock_.get());
         const auto found = entries_.find(handle);
         if (found == entries_.end() || found->second.node.session != session) {
             return EBADF;
         }
-        Uncache(&found->second, &closed);
-        entries_.erase(found);
+        Forget(found, &closed);
     }
     // A file server may report only here that it couldn't keep what was written.
     const bool isLast = !closed.empty() && closed.front().use_count() == 1;
@@ -126,12 +162,11 @@ int HgfsNodes::Close(const HgfsSession* session, uint32_t handle) {
 
 std::vector<HgfsDescriptor> HgfsNodes::CloseAll(
     const std::function<bool(HgfsNode& node)>& isClosed) {
-    std::vector<HgfsDescriptor> closed;
+    Closed closed;
     const ExclLockScope scope(lock_.get());
     for (auto entry = entries_.begin(); entry != entries_.end();) {
         if (isClosed(entry->second.node)) {
-            Uncache(&entry->second, &closed);
-            entry = entries_.erase(entry);
+            entry = Forget(entry, &closed);
         } else {
             ++entry;
         }

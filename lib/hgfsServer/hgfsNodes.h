@@ -3,6 +3,10 @@
 // A handle lives until it is closed, its descriptor only while it is among the most recently used:
 // the others are closed and opened again on demand, when the same file is still at the place. So a
 // guest can't use up the descriptors of the process.
+//
+// A program in the guest can open files and end without a word. Where there are too many handles,
+// the one goes that hasn't been used for longest, of the session that has the most: such a program
+// keeps nobody else from his files.
 #pragma once
 
 #include <sys/types.h>
@@ -14,7 +18,8 @@
 
 #include "lib/hgfsServer/hgfsName.h"
 
-inline constexpr size_t HGFS_MAX_NODES = 65536;
+inline constexpr size_t HGFS_MAX_NODES = 65'536;       // of a session
+inline constexpr size_t HGFS_MAX_ALL_NODES = 131'072;  // of all sessions
 
 struct HgfsNode {
     const HgfsSession* session = nullptr;
@@ -23,7 +28,8 @@ struct HgfsNode {
     ino_t inode = 0;
     int access = 0;  // O_RDONLY, O_WRONLY or O_RDWR
     bool append = false;
-    bool sequential = false;  // its position counts, so the descriptor stays open
+    bool sequential = false;  // its position counts
+    off_t position = 0;       // while the descriptor of a sequential one is closed
 };
 
 enum class HgfsAppend { AsOpened, Yes };
@@ -33,7 +39,7 @@ class HgfsNodes {
     HgfsNodes(std::atomic<uint32_t>* handles, size_t maxCached)
         : handles_(handles), maxCached_(maxCached) {}
 
-    // Nothing when there are too many files, or no descriptor can be closed for this one.
+    // Nothing when all descriptors are being used at this moment.
     std::optional<uint32_t> Add(HgfsNode node, HgfsDescriptor file);
     // 0 or an errno value: EBADF for an unknown handle, ENOENT when another file is at its place.
     [[nodiscard]] int Open(const HgfsSession* session, uint32_t handle, HgfsAppend append,
@@ -50,15 +56,21 @@ class HgfsNodes {
         HgfsNode node;
         HgfsDescriptor file;                  // null while closed
         std::list<uint32_t>::iterator place;  // in cached_ while open
+        std::list<uint32_t>::iterator use;    // in used_
     };
     using Entries = std::unordered_map<uint32_t, Entry>;
+    using Closed = std::vector<HgfsDescriptor>;
 
-    bool MakeRoom(std::vector<HgfsDescriptor>* closed);
-    void Uncache(Entry* entry, std::vector<HgfsDescriptor>* closed);
+    bool MakeRoom(Closed* closed);
+    void MakeRoomForHandle(const HgfsSession* session, Closed* closed);
+    void Uncache(Entry* entry, Closed* closed);
+    Entries::iterator Forget(Entries::iterator found, Closed* closed);
 
     std::unique_ptr<MXUserExclLock> lock_{MXUser_CreateExclLock("HgfsNodeArrayLock", 0xf0004070)};
     std::atomic<uint32_t>* handles_;
     size_t maxCached_;
-    Entries entries_;             // under lock_
-    std::list<uint32_t> cached_;  // under lock_: open ones, the most recently used first
+    Entries entries_;  // under lock_
+    // Under lock_, the most recently used first:
+    std::list<uint32_t> cached_;                                        // open ones
+    std::unordered_map<const HgfsSession*, std::list<uint32_t>> used_;  // all
 };

@@ -16,16 +16,17 @@ constexpr size_t V3_TAIL_SIZE = 4;   // zeros that guests count to the entry
 // Attributes that a V4 request can ask for; one that wants only names spares the host's status.
 constexpr uint32_t V4_ATTRS = 0x4 | 0x8 | 0x20 | 0x40 | 0x80 | 0x200;
 
-std::shared_ptr<const std::vector<std::string>> ListShares(const HgfsServerState& server) {
-    auto names = std::make_shared<std::vector<std::string>>();
-    *names = {".", ".."};
-    for (std::string& name : server.shares->Names()) {
+std::shared_ptr<const HgfsNames> ListShares(const HgfsServerState& server) {
+    auto names = std::make_shared<HgfsNames>();
+    names->Add(".");
+    names->Add("..");
+    for (const std::string& name : server.shares->Names()) {
         if (name.size() > MAX_SHARE_NAME) {
             GUEST_LOG("%s: Error: Name \"%s\" is too long.\n", "HgfsPlatformScanvdir",
                       name.c_str());
             continue;
         }
-        names->push_back(std::move(name));
+        names->Add(name);
     }
     return names;
 }
@@ -48,8 +49,15 @@ int OpenSearch(HgfsRequest* request, const HgfsFileName& file, HgfsSearch* searc
     if (!*directory) {
         return errno;
     }
-    auto names = std::make_shared<std::vector<std::string>>();
-    const int error = HgfsName_ReadDirectory(directory->Get(), names.get());
+    auto names = std::make_shared<HgfsNames>();
+    const int error = HgfsName_ReadDirectory(directory->Get(), [&](const char* name) {
+        names->Add(name);
+        return names->Bytes() < HGFS_MAX_SEARCH_BYTES;
+    });
+    if (names->Bytes() >= HGFS_MAX_SEARCH_BYTES) {
+        return EMFILE;
+    }
+    names->Finish();
     place.dir = directory;
     search->isTop = place.IsShare();
     search->place = std::move(place);
@@ -122,10 +130,10 @@ int ReadEntries(HgfsRequest* request, const HgfsSearchReadRequest& wanted, size_
     HgfsEntry entry;
     listing->next = wanted.index;
     do {
-        listing->isAtEnd = listing->next >= search->names->size();
+        listing->isAtEnd = listing->next >= search->names->Count();
         entry = {.index = listing->next};
         if (!listing->isAtEnd) {
-            FillEntry(request, search, (*search->names)[listing->next], wantsAttr, &entry);
+            FillEntry(request, search, search->names->At(listing->next), wantsAttr, &entry);
         }
         if (!HgfsPackSearchReadReplyRecord(operation, entry, space, &previous, &listing->records)) {
             listing->isAtEnd = false;
@@ -141,30 +149,50 @@ int ReadEntries(HgfsRequest* request, const HgfsSearchReadRequest& wanted, size_
 
 }  // namespace
 
-std::optional<uint32_t> HgfsSearches::Add(HgfsSearch search) {
+uint32_t HgfsSearches::Add(HgfsSearch search) {
+    std::vector<HgfsSearch> closed;  // their descriptors are closed after the lock is released
     const ExclLockScope scope(lock_.get());
-    size_t names = search.names->size();
-    for (const auto& [handle, other] : searches_) {
-        names += other.names->size();
-    }
-    if (searches_.size() >= HGFS_MAX_SEARCHES ||
-        (names > HGFS_MAX_SEARCH_NAMES && !searches_.empty())) {
-        return std::nullopt;
-    }
     uint32_t handle = (*handles_)++;
     while (searches_.contains(handle)) {
         handle = (*handles_)++;
     }
+    search.lastUse = ++lastUse_;
     searches_[handle] = std::move(search);
+    while (searches_.size() > 1) {
+        size_t all = 0;
+        std::unordered_map<const HgfsSession*, size_t> bySession;
+        for (const auto& [number, each] : searches_) {
+            const size_t bytes = std::max(each.names->Bytes(), HGFS_MIN_SEARCH_BYTES);
+            all += bytes;
+            if (number != handle) {
+                bySession[each.session] += bytes;
+            }
+        }
+        if (all <= HGFS_MAX_SEARCH_BYTES) {
+            break;
+        }
+        const HgfsSession* const session =
+            std::ranges::max_element(bySession, {}, [](const auto& each) {
+                return each.second;
+            })->first;
+        const auto oldest = std::ranges::min_element(searches_, {}, [&](const auto& each) {
+            const bool canGo = each.second.session == session && each.first != handle;
+            return canGo ? each.second.lastUse : UINT64_MAX;
+        });
+        closed.push_back(std::move(oldest->second));
+        searches_.erase(oldest);
+    }
     return handle;
 }
 
-std::optional<HgfsSearch> HgfsSearches::Find(const HgfsSession* session, uint32_t handle) const {
+std::optional<HgfsSearch> HgfsSearches::Find(const HgfsSession* session, uint32_t handle) {
     const ExclLockScope scope(lock_.get());
     const auto found = searches_.find(handle);
-    return found == searches_.end() || found->second.session != session
-               ? std::nullopt
-               : std::optional(found->second);
+    if (found == searches_.end() || found->second.session != session) {
+        return std::nullopt;
+    }
+    found->second.lastUse = ++lastUse_;
+    return found->second;
 }
 
 void HgfsSearches::Update(uint32_t handle, const HgfsSearch& search) {
@@ -201,11 +229,8 @@ int HgfsServerSearchOpen(HgfsRequest* request) {
     if (const int error = OpenSearch(request, wanted->file, &search); error != 0) {
         return error;
     }
-    const std::optional<uint32_t> handle = request->server->searches.Add(std::move(search));
-    if (!handle) {
-        return EMFILE;
-    }
-    request->Reply().Put(*handle).Zeros(request->IsOld() ? 0 : sizeof(uint64_t));
+    const uint32_t handle = request->server->searches.Add(std::move(search));
+    request->Reply().Put(handle).Zeros(request->IsOld() ? 0 : sizeof(uint64_t));
     return 0;
 }
 

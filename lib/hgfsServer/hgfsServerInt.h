@@ -12,10 +12,28 @@
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/hgfsServer/hgfsServer.h"
 
-inline constexpr size_t HGFS_MAX_SEARCHES = 256;
-// In all searches together, since a guest can fill a directory with files and list it many times. A
-// single search may have more.
-inline constexpr size_t HGFS_MAX_SEARCH_NAMES = 4'000'000;
+// The names that a search has read, in one piece of memory: they can be many.
+class HgfsNames {
+  public:
+    void Add(std::string_view name) {
+        starts_.push_back(static_cast<uint32_t>(text_.size()));
+        text_.append(name).push_back('\0');
+    }
+    void Finish() { text_.shrink_to_fit(); }
+
+    size_t Count() const { return starts_.size(); }
+    const char* At(size_t index) const { return &text_[starts_[index]]; }
+    size_t Bytes() const { return text_.size() + starts_.size() * sizeof starts_[0]; }
+
+  private:
+    std::string text_;  // each with a NUL behind it
+    std::vector<uint32_t> starts_;
+};
+
+// Of all searches together, since a guest can fill a directory with files and list it many times. A
+// search counts for at least the minimum, for its descriptor.
+inline constexpr size_t HGFS_MAX_SEARCH_BYTES = 256 << 20;
+inline constexpr size_t HGFS_MIN_SEARCH_BYTES = 1 << 20;
 
 struct HgfsSearch {
     const HgfsSession* session = nullptr;
@@ -23,16 +41,19 @@ struct HgfsSearch {
     bool isShareList = false;
     bool isTop = false;    // the directory is a share's own
     bool isStale = false;  // the shares are listed again when reading starts over
-    std::shared_ptr<const std::vector<std::string>> names;
+    std::shared_ptr<const HgfsNames> names;
+    uint64_t lastUse = 0;
 };
 
-// The directory searches of all sessions.
+// The directory searches of all sessions. A program in the guest can begin some and end without a
+// word. Where they become too many, the one goes that hasn't been used for longest, of the session
+// that has the most.
 class HgfsSearches {
   public:
     explicit HgfsSearches(std::atomic<uint32_t>* handles) : handles_(handles) {}
 
-    std::optional<uint32_t> Add(HgfsSearch search);  // nothing when there are too many
-    std::optional<HgfsSearch> Find(const HgfsSession* session, uint32_t handle) const;
+    uint32_t Add(HgfsSearch search);
+    std::optional<HgfsSearch> Find(const HgfsSession* session, uint32_t handle);
     void Update(uint32_t handle, const HgfsSearch& search);
     bool Close(const HgfsSession* session, uint32_t handle);
     void CloseAll(const std::function<bool(const HgfsSearch&)>& isClosed);
@@ -41,6 +62,7 @@ class HgfsSearches {
     std::unique_ptr<MXUserExclLock> lock_{MXUser_CreateExclLock("HgfsSearchArrayLock", 0xf0004060)};
     std::atomic<uint32_t>* handles_;
     std::unordered_map<uint32_t, HgfsSearch> searches_;  // under lock_
+    uint64_t lastUse_ = 0;                               // under lock_
 };
 
 struct HgfsServerState {

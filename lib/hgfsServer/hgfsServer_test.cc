@@ -276,7 +276,7 @@ TEST_F(HgfsServerTest, FilesOutliveTheirDescriptors) {
     EXPECT_EQ(Read(handles[0]), "(1)");
     EXPECT_EQ(Open("pub\0"s + "1", HGFS_MODE_SEQUENTIAL, 0).status, 0u);
     EXPECT_EQ(Open("pub\0"s + "2", HGFS_MODE_SEQUENTIAL, 0).status, 0u);
-    EXPECT_EQ(Open("pub\0"s + "3", HGFS_MODE_READ_ONLY, 0).status, HGFS_STATUS_GENERIC_ERROR);
+    EXPECT_EQ(Open("pub\0"s + "3", HGFS_MODE_READ_ONLY, 0).status, 0u);
     shares.all.clear();
     server->InvalidateObjects();
     EXPECT_EQ(Read(handles[1]), "(2)");
@@ -353,6 +353,18 @@ TEST_F(HgfsServerTest, AttributesAreThoseOfTheFile) {
     EXPECT_EQ(attr.writeTime, wanted.writeTime);
     EXPECT_EQ(attr.fileId, status.st_ino);
 
+    // New files of a directory get its group.
+    ASSERT_EQ(mkdir(Host("pub/dir").c_str(), 0700), 0);
+    ASSERT_EQ(chmod(Host("pub/dir").c_str(), S_ISGID | 0700), 0);
+    payload.clear();
+    wanted.mask = HGFS_ATTR_OWNER_PERMS | HGFS_ATTR_GROUP_PERMS;
+    wanted.perms = {0, 7, 5, 0};
+    HgfsWriter(&payload).Zeros(8).AttrV2(wanted).Zeros(8).LongName({.name = "pub\0dir"s});
+    EXPECT_EQ(Send(HGFS_OP_SETATTR_V3, payload).status, 0u);
+    ASSERT_EQ(stat(Host("pub/dir").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 07777, S_ISGID | 0750u);
+    ASSERT_EQ(stat(Host("pub/.x").c_str(), &status), 0);
+
     EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0l"s, "..\0x"s).status, 0u);
     EXPECT_EQ(fs::read_symlink(Host("pub/l")), "../x");
     EXPECT_EQ(ByName(HGFS_OP_GETATTR_V3, "pub\0l"s).At<uint32_t>(112), 4u);
@@ -414,11 +426,60 @@ TEST_F(HgfsServerTest, DirectoriesAreListed) {
                              {".", 0}, {"..", 0}, {"pub", top}, {"ro", fileId("ro")}, {"wo", 0}}));
     shares.Add({"late", Host("pub"), true, true, 0});
     EXPECT_EQ(list(all).count("late"), 1u);
-    Reply last;
-    for (int i = 0; i < 256; i++) {
-        last = openSearch("pub");
+
+    // Programs that end in the midst of it keep nobody from his directories.
+    for (int i = 0; i < 1000; i++) {
+        EXPECT_EQ(openSearch("pub").status, 0u);
     }
-    EXPECT_EQ(last.status, HGFS_STATUS_GENERIC_ERROR);
+    EXPECT_EQ(list(openSearch("pub").At<uint32_t>(0)).size(), 4u);
+    std::vector<uint8_t> read;
+    HgfsWriter(&read).Put(handle).Zeros(16);
+    EXPECT_EQ(Send(HGFS_OP_SEARCH_READ_V3, read).status, HGFS_STATUS_INVALID_HANDLE);
+}
+
+// A program opens files in sequential mode and ends. Others go on, as does one that reads so
+// itself.
+TEST_F(HgfsServerTest, APositionOutlivesItsDescriptor) {
+    Start({.maxCachedNodes = 3});
+    WriteFile(Host("pub/file"), "0123456789");
+    const auto open = [&] {
+        const Reply reply = Open("pub\0file"s, HGFS_MODE_SEQUENTIAL | HGFS_MODE_READ_WRITE, 0);
+        EXPECT_EQ(reply.status, 0u);
+        return reply.At<uint32_t>(0);
+    };
+    const auto read = [&](uint32_t handle) {
+        std::vector<uint8_t> payload;
+        HgfsWriter(&payload).Put(handle).Put<uint64_t>(0).Put<uint32_t>(3).Zeros(8);
+        const Reply reply = Send(HGFS_OP_READ_V3, payload);
+        return std::string(reply.payload.begin() + 12,
+                           reply.payload.begin() + 12 + reply.At<uint32_t>(0));
+    };
+    const uint32_t handle = open();
+    EXPECT_EQ(read(handle), "012");
+    for (int i = 0; i < 10; i++) {
+        open();
+    }
+    EXPECT_EQ(read(handle), "345");
+    EXPECT_EQ(Write(handle, 0, "x").status, 0u);
+    EXPECT_EQ(ReadFile(Host("pub/file")), "012345x789");
+}
+
+// The one that has the most loses its oldest.
+TEST_F(HgfsServerTest, HandlesThatNobodyClosesMakeRoom) {
+    WriteFile(Host("pub/file"), "text");
+    std::unique_ptr<HgfsTransport> other = server->Connect(0, 65'536);
+    const auto open = [&] { return Open("pub\0file"s, 0, 0).At<uint32_t>(0); };
+    const uint32_t mine = open();
+    std::swap(transport, other);
+    const uint32_t first = open();
+    const uint32_t second = open();
+    for (int i = 0; i < 65'535; i++) {
+        open();
+    }
+    EXPECT_EQ(Read(first), "(2)");
+    EXPECT_EQ(Read(second), "text");
+    std::swap(transport, other);
+    EXPECT_EQ(Read(mine), "text");
 }
 
 std::vector<uint8_t> PacketV4(uint32_t operation, uint64_t session,

@@ -22,6 +22,8 @@
 namespace {
 
 constexpr int kSendTimeoutMs = 4000;
+// Of a step of a call that blocks, once the server is known: a machine may stand still meanwhile.
+constexpr int kMaxWaitMs = 5000;
 constexpr size_t kSendPiece = 65536;
 constexpr int kMaxRetries = 4;
 
@@ -130,6 +132,7 @@ struct HttpIOConnection {
     HttpProxy proxy;  // its host is empty when there is none
     int numRetries = 0;
     int timeoutMs = 0;
+    int waitMs = 0;  // the same for calls that block
     MXUserRecLock* lock = nullptr;
     std::optional<std::vector<std::string>> trustedCAs;
     SSL_CTX* sslContext = nullptr;  // with `trustedCAs` alone
@@ -427,7 +430,7 @@ bool OpenTunnel(Connection* c) {
     for (;;) {
         int received = 0;
         const AsyncSocketError error = AsyncSocket_RecvPartialBlocking(
-            c->socket, c->buffer, sizeof c->buffer, &received, c->timeoutMs);
+            c->socket, c->buffer, sizeof c->buffer, &received, c->waitMs);
         if (error != ASOCKERR_SUCCESS) {
             Log("HTTPIO: Failed to receive the proxy's answer : %s.\n",
                 AsyncSocket_Err2String(error));
@@ -452,7 +455,7 @@ bool Connect(Connection* c) {
     if (!OpenSocket(c, "", [](AsyncSocket*, void*) {})) {
         return false;
     }
-    const AsyncSocketError error = AsyncSocket_WaitForConnection(c->socket, c->timeoutMs);
+    const AsyncSocketError error = AsyncSocket_WaitForConnection(c->socket, c->waitMs);
     if (error != ASOCKERR_SUCCESS) {
         Log("HTTPIO: Failed to wait for connection success : %s (%d).\n",
             AsyncSocket_Err2String(error), int{error});
@@ -642,14 +645,27 @@ void AnswerPending(Connection* c) {
             Break(c, HTTP_IO);
         }
     }
+    // Time for one more connection, since the old one may have been forgotten on the way.
+    const uint64_t waitNs = uint64_t{1'000'000} * static_cast<uint64_t>(c->waitMs);
+    uint64_t endNs = Hostinfo_MonotonicTimeNS() + 2 * waitNs;
     while (!c->pending.empty()) {
+        if (Hostinfo_MonotonicTimeNS() >= endNs) {
+            Log("HTTPIO: Giving up a server that is silent.\n");
+            for (const RequestPtr& request : c->pending) {
+                request->retriesLeft = 0;
+            }
+            while (!c->pending.empty()) {
+                Break(c, HTTP_IO);
+            }
+            break;
+        }
         if ((c->socket == nullptr && !Connect(c)) || !SendNow(c)) {
             Break(c, HTTP_IO);
             continue;
         }
         int received = 0;
         const AsyncSocketError error = AsyncSocket_RecvPartialBlocking(
-            c->socket, c->buffer, sizeof c->buffer, &received, c->timeoutMs);
+            c->socket, c->buffer, sizeof c->buffer, &received, c->waitMs);
         if (error != ASOCKERR_SUCCESS) {
             Log("HTTPIO: Failed to sync read : %s, only %d bytes ioId = %lu\n",
                 AsyncSocket_Err2String(error), received, c->pending.front()->question.id);
@@ -657,6 +673,7 @@ void AnswerPending(Connection* c) {
             continue;
         }
         TakeData(c, c->buffer, static_cast<size_t>(received));
+        endNs = std::max(endNs, Hostinfo_MonotonicTimeNS() + waitNs);
     }
     PostReceive(c);
 }
@@ -778,7 +795,7 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
     c->proxy = HttpUtil_GetProxy(target->isHTTPS).value_or(HttpProxy{});
     c->target = std::move(*target);
     c->numRetries = numRetries;
-    c->timeoutMs = timeoutMs;
+    c->timeoutMs = c->waitMs = timeoutMs;
     c->trustedCAs = trustedCAs;
     UseLock(c, lock);
     const Entry entry(c);
@@ -790,6 +807,7 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
             PostReceive(c);
         }
         if (c->socket != nullptr) {
+            c->waitMs = std::min(timeoutMs, kMaxWaitMs);
             *connection = c;
             return HTTP_SUCCESS;
         }
@@ -806,6 +824,7 @@ HttpIOConnection* HttpIO_OpenAnother(HttpIOConnection* connection, MXUserRecLock
     c->proxy = connection->proxy;
     c->numRetries = connection->numRetries;
     c->timeoutMs = connection->timeoutMs;
+    c->waitMs = connection->waitMs;
     c->trustedCAs = connection->trustedCAs;
     c->address = connection->address;
     c->http11 = connection->http11;

@@ -218,6 +218,23 @@ TEST_F(HttpIO, GivesUpSilentServers) {
     EXPECT_EQ(results_[0], (Result{4, HTTP_SUCCESS}));
 }
 
+// Each of the retries would wait as long again.
+TEST_F(HttpIO, ACallThatBlocksWaitsForOneMoreConnection) {
+    std::atomic<int> connections = 0;
+    Open(
+        [&](int connection, const std::string&) {
+            connections = connection + 1;
+            return std::string("HTTP/1.1 206 OK\r\n");
+        },
+        4, 200);
+    char buffer[4];
+    Queue(0, buffer, 4);
+    Queue(4, buffer, 4);
+    EXPECT_TRUE(HttpIO_Drain(connection_));
+    EXPECT_EQ(results_, (std::vector<Result>{{0, HTTP_IO}, {0, HTTP_IO}}));
+    EXPECT_LE(connections, 3);
+}
+
 // A server that has vanished from the network: nobody answers to a new connection.
 TEST_F(HttpIO, LostServersDontHoldUpThePollLoop) {
     const Descriptor listener(socket(AF_INET, SOCK_STREAM, 0));

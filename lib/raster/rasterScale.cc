@@ -32,10 +32,12 @@ struct Axis {
             method = Method::Twice;
         } else if (filter == RasterFilter::Nearest) {
             method = Method::Nearest;
-        } else {
-            // The filters start from the middle of the destination's pixel.
+        } else if (step < 2 * kOne) {
+            // Between the two source pixels that are nearest to the middle of the destination's.
             first += step / 2 - kHalf;
-            method = step < 2 * kOne ? Method::Linear : Method::Average;
+            method = Method::Linear;
+        } else {
+            method = Method::Average;  // of all that the destination's pixel covers
         }
     }
 

@@ -53,11 +53,28 @@ TEST(RasterScale, Weights) {
     EXPECT_EQ(Scaled(source, 8, 1, RasterFilter::Smooth).pixels,
               (std::vector<uint32_t>{0, 0x10101010, 0x30303030, 0x50505050, 0x70707070, 0x9F609F60,
                                      0xDF20DF20, 0xFF00FF00}));
-    // Halved: a quarter, a half and a quarter.
-    EXPECT_EQ(Scaled(source, 2, 1, RasterFilter::Smooth).pixels[0], 0x40404040u);
-    Picture column(1, 4);
-    column.pixels = source.pixels;
-    EXPECT_EQ(Scaled(column, 1, 2, RasterFilter::Smooth).pixels[0], 0x40404040u);
+}
+
+// Each pixel of a smaller picture is the average of its own part of the source, and no pixel of the
+// source is lost, at no edge.
+TEST(RasterScale, SmallerPicturesAreMadeOfAllPixels) {
+    for (const int32_t factor : {2, 3, 4, 7, 16}) {
+        for (const bool isColumn : {false, true}) {
+            SCOPED_TRACE(testing::Message() << factor << (isColumn ? " down" : " across"));
+            constexpr int32_t kSize = 4;
+            for (int32_t lit = 0; lit < kSize * factor; lit++) {
+                Picture source = isColumn ? Picture(1, kSize * factor) : Picture(kSize * factor, 1);
+                source.pixels[static_cast<size_t>(lit)] = 0xFFFFFFFF;
+                const Picture scaled = isColumn ? Scaled(source, 1, kSize, RasterFilter::Smooth)
+                                                : Scaled(source, kSize, 1, RasterFilter::Smooth);
+                for (int32_t i = 0; i < kSize; i++) {
+                    EXPECT_NEAR(scaled.pixels[static_cast<size_t>(i)] & 0xFF,
+                                i == lit / factor ? 255 / factor : 0, 2)
+                        << lit << ", " << i;
+                }
+            }
+        }
+    }
 }
 
 // However much a picture shrinks or grows, its brightness stays.

@@ -59,6 +59,7 @@ std::atomic<int> writeEnd = -1;
 std::atomic<int> writers = 0;           // handlers that may be using the write end
 std::atomic<bool> pipeWasFull = false;  // and a signal was lost
 thread_local jmp_buf* faultJump;
+std::atomic<void (*)()> endHook = nullptr;
 
 // The machine state of the last fatal signal, for debuggers.
 [[gnu::used]] mcontext_t lastFatalContext;
@@ -207,6 +208,9 @@ void DoDefault(int signal, siginfo_t* info, const ucontext_t& context) {
     if (EndsQuietly(signal)) {
         Log("Caught signal %d -- tid %lu (eip 0x%08lx)\n", signal, thread,
             static_cast<unsigned long>(context.uc_mcontext.gregs[REG_RIP]));
+        if (void (*const hook)() = endHook; hook != nullptr && signal != SIGTSTP) {
+            hook();
+        }
         struct sigaction systems = {}, ours;
         systems.sa_handler = SIG_DFL;
         SetAction(signal, systems, &ours);
@@ -459,6 +463,8 @@ void Sig_Ignore(int signal, siginfo_t*, void*, void* clientData) {
     }
     Sig_Continue(signal);
 }
+
+void Sig_SetEndHook(void (*hook)()) { endHook = hook; }
 
 void Sig_BlockThreadSignals() {
     if (initialised) {

@@ -45,6 +45,10 @@ void Sig_Continue(int signal);
 // is one, and is done.
 void Sig_Ignore(int signal, siginfo_t* info, void* context, void* clientData);
 
+// Runs in the handler before a SIGHUP, SIGINT or SIGTERM ends the process, on whatever thread has
+// got it. One function at most; null for none. After a panic there is no need for it.
+void Sig_SetEndHook(void (*hook)());
+
 // Leaves the deferred signals to the main thread. Every thread made by lib/thread calls it; does
 // nothing before Sig_Init.
 void Sig_BlockThreadSignals();

@@ -129,38 +129,21 @@ bool SVGA3dFormat_IsBlockCompatible(uint32_t a, uint32_t b) {
 }
 
 uint32_t SVGA3dFormat_CompressionFamily(uint32_t format) {
-    switch (format) {
-        case SVGA3D_DXT1:
-        case SVGA3D_DXT2:
-        case SVGA3D_DXT3:
-        case SVGA3D_DXT4:
-        case SVGA3D_DXT5:
-        case SVGA3D_ATI1:
-        case SVGA3D_ATI2:
-            return format;
-        case SVGA3D_BC1_TYPELESS:
-        case SVGA3D_BC1_UNORM_SRGB:
-        case SVGA3D_BC1_UNORM:
-            return SVGA3D_BC1_TYPELESS;
-        case SVGA3D_BC2_TYPELESS:
-        case SVGA3D_BC2_UNORM_SRGB:
-        case SVGA3D_BC2_UNORM:
-            return SVGA3D_BC2_TYPELESS;
-        case SVGA3D_BC3_TYPELESS:
-        case SVGA3D_BC3_UNORM_SRGB:
-        case SVGA3D_BC3_UNORM:
-            return SVGA3D_BC3_TYPELESS;
-        case SVGA3D_BC4_TYPELESS:
-        case SVGA3D_BC4_SNORM:
-        case SVGA3D_BC4_UNORM:
-            return SVGA3D_BC4_TYPELESS;
-        case SVGA3D_BC5_TYPELESS:
-        case SVGA3D_BC5_SNORM:
-        case SVGA3D_BC5_UNORM:
-            return SVGA3D_BC5_TYPELESS;
-        default:
-            return 0;
-    }
+    constexpr struct {
+        uint32_t flag, typeless;
+    } kFamilies[] = {{SVGA3D_FMT_BC1, SVGA3D_BC1_TYPELESS},
+                     {SVGA3D_FMT_BC2, SVGA3D_BC2_TYPELESS},
+                     {SVGA3D_FMT_BC3, SVGA3D_BC3_TYPELESS},
+                     {SVGA3D_FMT_BC4, SVGA3D_BC4_TYPELESS},
+                     {SVGA3D_FMT_BC5, SVGA3D_BC5_TYPELESS}};
+    // Those of legacy guests are only like themselves.
+    if ((SVGA3D_DXT1 <= format && format <= SVGA3D_DXT5) || format == SVGA3D_ATI1 ||
+        format == SVGA3D_ATI2)
+        return format;
+    const uint32_t flags = SVGA3dFormat_GetInfo(format).flags;
+    const auto* const found = std::ranges::find_if(
+        kFamilies, [flags](const auto& family) { return (flags & family.flag) != 0; });
+    return found == std::end(kFamilies) ? 0 : found->typeless;
 }
 
 uint32_t SVGA3dFormat_RasterKind(uint32_t format) {
@@ -195,51 +178,8 @@ uint32_t SVGA3dFormat_RasterConvDepth(uint32_t format) {
 }
 
 uint32_t SVGA3dFormat_TypelessToTyped(uint32_t format, SVGA3dTypelessUse use) {
-    const bool isDepth = use == SVGA3dTypelessUse::Depth;
-    switch (format) {
-        case SVGA3D_R32G32B32A32_TYPELESS:
-            return SVGA3D_R32G32B32A32_FLOAT;
-        case SVGA3D_R32G32B32_TYPELESS:
-            return SVGA3D_R32G32B32_FLOAT;
-        case SVGA3D_R16G16B16A16_TYPELESS:
-            return SVGA3D_R16G16B16A16_UNORM;
-        case SVGA3D_R32G32_TYPELESS:
-            return SVGA3D_R32G32_FLOAT;
-        case SVGA3D_R32G8X24_TYPELESS:
-            return SVGA3D_D32_FLOAT_S8X24_UINT;
-        case SVGA3D_R10G10B10A2_TYPELESS:
-            return SVGA3D_R10G10B10A2_UNORM;
-        case SVGA3D_R8G8B8A8_TYPELESS:
-            return SVGA3D_R8G8B8A8_UNORM;
-        case SVGA3D_R16G16_TYPELESS:
-            return SVGA3D_R16G16_UNORM;
-        case SVGA3D_R32_TYPELESS:
-            return isDepth ? SVGA3D_D32_FLOAT : SVGA3D_R32_FLOAT;
-        case SVGA3D_R24G8_TYPELESS:
-            return SVGA3D_D24_UNORM_S8_UINT;
-        case SVGA3D_R8G8_TYPELESS:
-            return SVGA3D_R8G8_UNORM;
-        case SVGA3D_R16_TYPELESS:
-            return isDepth ? SVGA3D_D16_UNORM : SVGA3D_R16_UNORM;
-        case SVGA3D_R8_TYPELESS:
-            return SVGA3D_R8_UNORM;
-        case SVGA3D_BC1_TYPELESS:
-            return SVGA3D_BC1_UNORM;
-        case SVGA3D_BC2_TYPELESS:
-            return SVGA3D_BC2_UNORM;
-        case SVGA3D_BC3_TYPELESS:
-            return SVGA3D_BC3_UNORM;
-        case SVGA3D_BC4_TYPELESS:
-            return SVGA3D_BC4_UNORM;
-        case SVGA3D_BC5_TYPELESS:
-            return SVGA3D_BC5_UNORM;
-        case SVGA3D_B8G8R8A8_TYPELESS:
-            return SVGA3D_B8G8R8A8_UNORM;
-        case SVGA3D_B8G8R8X8_TYPELESS:
-            return SVGA3D_B8G8R8X8_UNORM;
-        default:
-            return format;
-    }
+    const bool isTypeless = (SVGA3dFormat_GetInfo(format).flags & SVGA3D_FMT_TYPELESS) != 0;
+    return isTypeless ? SVGA3dFormat_Become(format, use) : format;
 }
 
 bool SVGA3dFormat_IsCrossClassPair(uint32_t a, uint32_t b) {

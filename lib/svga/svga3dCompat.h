@@ -29,7 +29,6 @@ bool SVGA3dFormat_Is16Bit(uint32_t format);
 uint32_t SVGA3dFormat_RasterConvDepth(uint32_t format);  // 32, 16 or 15
 
 // The format that a typeless one stands for. Others stand for themselves.
-enum class SVGA3dTypelessUse { Color, Depth };
 uint32_t SVGA3dFormat_TypelessToTyped(uint32_t format, SVGA3dTypelessUse use);
 
 // An integer format and a compressed or shared-exponent one with blocks of the same size.

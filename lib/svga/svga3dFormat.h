@@ -72,6 +72,8 @@ struct Svga3dFormatInfo {
     uint32_t pitchBytesPerBlock;
     std::array<uint8_t, 4> bitDepth;   // by SVGA3dChannel
     std::array<uint8_t, 4> bitOffset;  // within the block
+    uint32_t dxUses;                   // SVGA3dDxFormatCap
+    uint32_t becomes;                  // where a renderer keeps it: see SVGA3dFormat_Become
 };
 
 // By format.
@@ -99,16 +101,20 @@ inline constexpr std::array<Svga3dFormatInfo, kSVGA3dFormats> svga3dFormatTable 
     constexpr uint32_t BC4 = SVGA3D_FMT_BC4 | SVGA3D_FMT_COMPRESSED;
     constexpr uint32_t BC5 = SVGA3D_FMT_BC5 | SVGA3D_FMT_COMPRESSED;
     constexpr uint32_t BUFFER = SVGA3D_FMT_BUFFER;
+    constexpr uint32_t SAME = 0;
     return std::array<Svga3dFormatInfo, kSVGA3dFormats>{{
 #define FORMAT(number, name, flags, width, height, depth, bytes, pitchBytes, blueBits, greenBits, \
-               redBits, alphaBits, blueOffset, greenOffset, redOffset, alphaOffset)               \
+               redBits, alphaBits, blueOffset, greenOffset, redOffset, alphaOffset, dxUses,       \
+               becomes)                                                                           \
     {number,                                                                                      \
      flags,                                                                                       \
      {width, height, depth},                                                                      \
      bytes,                                                                                       \
      pitchBytes,                                                                                  \
      {blueBits, greenBits, redBits, alphaBits},                                                   \
-     {blueOffset, greenOffset, redOffset, alphaOffset}},
+     {blueOffset, greenOffset, redOffset, alphaOffset},                                           \
+     dxUses,                                                                                      \
+     uint32_t{becomes} == SAME ? uint32_t{number} : uint32_t{becomes}},
 #include "lib/svga/svga3dFormat.inc"
 #undef FORMAT
     }};
@@ -120,6 +126,15 @@ inline bool SVGA3dFormat_IsValid(uint32_t format) { return format - 1 < kSVGA3dF
 // no format.
 inline const Svga3dFormatInfo& SVGA3dFormat_GetInfo(uint32_t format) {
     return svga3dFormatTable[format < kSVGA3dFormats ? format : 0];
+}
+
+// The format that renderers make of it. Typeless ones can hold depths, too.
+enum class SVGA3dTypelessUse { Color, Depth };
+inline uint32_t SVGA3dFormat_Become(uint32_t format, SVGA3dTypelessUse use) {
+    const bool isDepth = use == SVGA3dTypelessUse::Depth;
+    return isDepth && format == SVGA3D_R32_TYPELESS   ? uint32_t{SVGA3D_D32_FLOAT}
+           : isDepth && format == SVGA3D_R16_TYPELESS ? uint32_t{SVGA3D_D16_UNORM}
+                                                      : SVGA3dFormat_GetInfo(format).becomes;
 }
 
 const char* SVGA3dFormat_Name(uint32_t format);  // "SVGA3D_X8R8G8B8", "SVGA3D_FORMAT_UNKNOWN"

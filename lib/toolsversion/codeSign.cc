@@ -7,6 +7,7 @@
 
 #include "lib/file/file.h"
 #include "lib/ssl/openssl.h"
+#include "lib/ssl/ssl.h"
 #include "lib/toolsversion/toolsImage.h"
 
 namespace {
@@ -103,7 +104,9 @@ Store CreateStore(const std::string& path, const std::string& revoked, std::stri
     return AddRevocationLists(store.get(), revoked, error) ? std::move(store) : nullptr;
 }
 
+// Everybody begins here.
 Signature Load(std::span<const uint8_t> text, std::string* error) {
+    SSL_Init(nullptr, nullptr, nullptr);
     Signature signature(PEM_read_bio_PKCS7Fn(Open(text).get(), nullptr, nullptr, nullptr));
     if (signature == nullptr) {
         *error = TakeError("Unable to load PKCS7 certificate.");

@@ -3,7 +3,7 @@
 //
 // A signer is trusted when its certificate is the maker's or a partner's, or was issued by it; the
 // host's other authorities don't count. Expired certificates stay good for what they have signed,
-// revoked ones don't. Any thread, after SSL_Init (lib/ssl/ssl.h).
+// revoked ones don't. Any thread.
 #pragma once
 
 #include <cstdint>

@@ -9,6 +9,7 @@
 #include "lib/crypto/cryptoHash.h"
 #include "lib/file/fileIO.h"
 #include "lib/http/httpIO.h"
+#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/string/strUtil.h"
@@ -362,4 +363,19 @@ ToolsISOReader::Result ToolsISO_OpenFiles(const std::string& image, ToolsISOHash
     }
     static_cast<void>(blocks.release());  // the reader's
     return result;
+}
+
+bool ToolsISO_IsReachable(const std::string& url) {
+    constexpr int kTimeoutMs = 15'000;
+    // The poll loop may meet the connection on its own thread.
+    const std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("toolsImageLock", 0xf0006000));
+    HttpIOConnection* connection = nullptr;
+    uint64_t size = 0;
+    if (!HttpIO_Init() ||
+        HttpIO_Open(url, 1, kTimeoutMs, lock.get(), {}, &connection) != HTTP_SUCCESS) {
+        return false;
+    }
+    const HttpError error = HttpIO_GetSize(connection, url, &size);
+    std::ignore = HttpIO_Close(connection);
+    return error == HTTP_SUCCESS;
 }

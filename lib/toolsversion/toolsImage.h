@@ -51,6 +51,8 @@ struct ToolsNameLess {
 };
 
 bool ToolsISO_IsURL(const std::string& name);
+// Whether the server tells the image's size. Any thread; blocks for half a minute at most.
+bool ToolsISO_IsReachable(const std::string& url);
 
 // A file or URL, open for reading. One thread at a time.
 class ToolsISOFile {

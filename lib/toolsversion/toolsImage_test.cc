@@ -13,7 +13,6 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/pollDefault/pollDefault.h"
-#include "lib/ssl/ssl.h"
 
 namespace {
 
@@ -23,7 +22,6 @@ constexpr size_t kImageSize = 100'000;
 class ToolsImage : public testing::Test {
   protected:
     void SetUp() override {
-        SSL_Init(nullptr, nullptr, nullptr);
         if (system("which openssl >/dev/null") != 0) {
             GTEST_SKIP() << "needs openssl";
         }

@@ -85,7 +85,7 @@ void VNCKeyboard::FixAltGr(Fix fix) {
     }
 }
 
-void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
+uint16_t VNCKeyboard::Prepare(const VNCKey& key) {
     uint16_t scancode = key.scancode;
     if ((key.flags & VNC_KEY_ANY_SHIFT) != 0) {
         FixShift(Fix::None);
@@ -107,8 +107,20 @@ void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
             scancode |= VNC_SCANCODE_ALTGR;
         }
     }
+    return scancode;
+}
+
+void VNCKeyboard::Press(uint32_t keysym, const VNCKey& key) {
+    static constexpr VNCKey kSpace = {.keysym = ' ', .scancode = 0x39, .flags = 0};
+    const VNCKey* last = &key;
+    if ((key.flags & VNC_KEY_DEAD) != 0) {
+        Send(Prepare(key), true);
+        Send(key.scancode, false);
+        last = &kSpace;
+    }
+    const uint16_t scancode = Prepare(*last);
     if (std::ranges::find(held_, keysym, &HeldKey::keysym) == held_.end()) {
-        held_.push_back({keysym, key.scancode});
+        held_.push_back({keysym, last->scancode});
     }
     Send(scancode, true);
 }
@@ -162,11 +174,11 @@ void VNCPointer::Event(uint8_t buttons, miPoint position, int32_t width, int32_t
     const auto step = [&](uint8_t forward, uint8_t backward) {
         return static_cast<int8_t>(((pressedNow & forward) != 0) - ((pressedNow & backward) != 0));
     };
-    const std::optional<miPoint> last = guest_->position;
+    // Guests begin with the pointer in the middle.
+    const miPoint last = guest_->position.value_or(miPoint{width / 2, height / 2});
     const std::optional<miPoint> movement = mayMove_ ? MovementIn(position) : std::nullopt;
     if (movement) {
-        const miPoint from = last.value_or(miPoint{width / 2, height / 2});
-        position = {from.x + movement->x, from.y + movement->y};
+        position = {last.x + movement->x, last.y + movement->y};
     }
     const miPoint now = {std::clamp(position.x, 0, width - 1),
                          std::clamp(position.y, 0, height - 1)};
@@ -185,8 +197,8 @@ void VNCPointer::Event(uint8_t buttons, miPoint position, int32_t width, int32_t
         event.x = movement->x;
         event.y = movement->y;
     } else if (!event.isAbsolute) {
-        event.x = last ? Movement(last->x, now.x, width) : 0;
-        event.y = last ? Movement(last->y, now.y, height) : 0;
+        event.x = Movement(last.x, now.x, width);
+        event.y = Movement(last.y, now.y, height);
     }
     guest_->position = now;
     buttons_ = buttons;

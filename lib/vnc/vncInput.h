@@ -30,6 +30,8 @@ class VNCKeyboard {
     enum class Fix { None, Pressed, Released };
 
     void Send(uint16_t scancode, bool isPressed) { callbacks_->key(me_, scancode, isPressed); }
+    // Holds down what the key needs, and returns how to send its press.
+    uint16_t Prepare(const VNCKey& key);
     void Press(uint32_t keysym, const VNCKey& key);
     void FixShift(Fix fix);
     void FixAltGr(Fix fix);

@@ -41,6 +41,8 @@ keysym.0x0037 = "0x08"
 keysym.0x00e4 = "0x28 letter"
 keysym.0x00e5 = "0x1e up"
 keysym.0x00e6 = "0x200"
+keysym.0x005e = "0x29 dead"
+keysym.0x0060 = "0x0d shift dead"
 )";
 
 TEST(VNCKeyboard, TypesWhatTheClientMeans) {
@@ -103,6 +105,11 @@ TEST(VNCKeyboard, TypesWhatTheClientMeans) {
          false,
          {Down('z'), Up('z'), Down(0xE4), Up(0x010000E4)},
          "15 -15 28 -28 "},
+        {"dead keys",
+         true,
+         false,
+         {Down('^'), Down('^'), Up('^'), Down('`'), Up('`')},
+         "29 -29 39 29 -29 39 -39 2a d -d -2a 39 -39 "},
         {"keys that nobody has",
          true,
          false,
@@ -149,7 +156,7 @@ constexpr VNCServerCallbacks kMove = {.pointer = [](void* me, const VNCPointerEv
 }};
 
 TEST(VNCPointer, BothPointersMeetAtTheEdges) {
-    GuestPointer guest = {800, 600, 400, 300};
+    GuestPointer guest = {800, 600, 420, 310};
     const auto shared = std::make_shared<VNCGuestPointer>();
     VNCPointer pointers[] = {{&kMove, &guest, shared}, {&kMove, &guest, shared}};
     const struct {
@@ -157,10 +164,10 @@ TEST(VNCPointer, BothPointersMeetAtTheEdges) {
         miPoint position;
         miPoint guest;
     } steps[] = {
-        {0, {10, 10}, {400, 300}},  // nobody knows where the guest's is
-        {0, {20, 5}, {410, 295}},   // it moves by as much
-        {0, {0, 5}, {0, 295}},      // and is at the edge when the client's is
-        {0, {30, 5}, {30, 295}},    // from here on they agree in x
+        {0, {10, 20}, {30, 30}},    // it isn't quite in the middle, where it would begin
+        {0, {20, 15}, {40, 25}},    // it moves by as much
+        {0, {0, 15}, {0, 25}},      // and is at the edge when the client's is
+        {0, {30, 15}, {30, 25}},    // from here on they agree in x
         {0, {30, 599}, {30, 599}},  // and now in y
         {0, {799, 100}, {799, 100}}, {1, {400, 300}, {400, 300}},  // also for another client
         {0, {900, 0}, {799, 0}},  // which may point beyond the picture

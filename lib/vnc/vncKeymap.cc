@@ -147,6 +147,8 @@ bool ParseKey(std::string_view name, std::string_view value, VNCKey* key) {
             key->flags |= VNC_KEY_ALTGR;
         } else if (word == "letter") {
             key->flags |= VNC_KEY_LETTER;
+        } else if (word == "dead") {
+            key->flags |= VNC_KEY_DEAD;
         } else if (!word.empty()) {
             return false;
         }

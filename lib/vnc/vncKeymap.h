@@ -8,7 +8,8 @@
 //     keysym.0x0041 = "0x1e shift letter"
 //     keysym.0x0040 = "0x10 altgr"
 //
-// "letter" marks keys on which Caps Lock acts like Shift. tools/vncKeymap makes such a file for any
+// "letter" marks keys on which Caps Lock acts like Shift, "dead" those that type the character only
+// with a space after them. tools/vncKeymap makes such a file for any
 // layout that the host knows. The keys that are the same everywhere (function keys, arrows, keypad)
 // needn't be in it.
 #pragma once
@@ -24,6 +25,7 @@ enum VNCKeyFlag : uint8_t {
     VNC_KEY_LETTER = 0x04,
     // The key does the same with and without Shift, which stays as the client has it.
     VNC_KEY_ANY_SHIFT = 0x08,
+    VNC_KEY_DEAD = 0x10,  // a space has to follow
 };
 
 struct VNCKey {

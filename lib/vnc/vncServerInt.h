@@ -112,6 +112,7 @@ struct VNCServer {
         VNCDetail least;
     };
     std::deque<Piece> pieces;  // of the update that is being sent
+    size_t exactPieces = 1;    // of what the client had roughly, in the last update with any
     int64_t updateStartUs = 0;
     size_t updateStartBytes = 0;
     int64_t nextUpdateUs = 0;

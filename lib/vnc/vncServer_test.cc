@@ -300,6 +300,8 @@ TEST(VNCServer, SurvivesWhateverAClientSends) {
                                              RFB_EXTENDED_DESKTOP_SIZE,
                                              RFB_LAST_RECT,
                                              RFB_LED_STATE,
+                                             RFB_COPY_RECT,
+                                             RFB_POINTER_MOVEMENT,
                                              RFB_CONTINUOUS_UPDATES};
     RandomPCG32 random;
     Random_PCG32Seed(&random, 2026, 1);
@@ -308,6 +310,10 @@ TEST(VNCServer, SurvivesWhateverAClientSends) {
     for (int round = 0; round < 1000; round++) {
         VNCOwner owner;
         owner.SetScreen(100, 60, kBlue);
+        for (uint32_t& pixel : owner.pixels) {  // which makes a JPEG picture
+            pixel = Random_PCG32Next(&random) & 0xFFFFFF;
+        }
+        VNCEncode_ServerSetPointerMode(owner.server.get(), static_cast<VNCPointerMode>(pick(2)));
         ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
         std::string hello = round % 8 == 0 ? "" : "RFB 003.008\n\x01\x01";
         owner.fromClient.assign(hello.begin(), hello.end());
@@ -424,6 +430,42 @@ TEST(VNCServer, ClientsCopyWhatHasScrolled) {
             ASSERT_TRUE(client.ReadMessage()) << client.error();
         }
         EXPECT_EQ(WorstPixel(client, owner), 0);
+    }
+}
+
+// Copies of what the client has only roughly are rough, too.
+TEST(VNCServer, WhatHasScrolledBecomesExact) {
+    VNCOwner owner;
+    owner.SetScreen(720, 400, 0);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.SetEncodings({RFB_TIGHT, RFB_JPEG_QUALITY_0, RFB_COPY_RECT, RFB_CURSOR});
+    RandomPCG32 random;
+    Random_PCG32Seed(&random, 9, 1);
+    const auto pick = [&](int32_t end) {
+        return static_cast<int32_t>(Random_PCG32Next(&random) % static_cast<uint32_t>(end));
+    };
+    for (int round = 0; round < 20; round++) {
+        SCOPED_TRACE(round);
+        for (int i = 0; i < 4; i++) {
+            const int32_t x = pick(600);
+            const int32_t y = pick(300);
+            const miBox box = {x, y, x + 1 + pick(720 - x), y + 1 + pick(400 - y)};
+            for (int32_t at = box.y1 * 720; at < box.y2 * 720; at++) {
+                if (at % 720 >= box.x1 && at % 720 < box.x2) {
+                    owner.pixels[static_cast<size_t>(at)] = Random_PCG32Next(&random) & 0xFFFFFF;
+                }
+            }
+            owner.Changed(box);
+            client.RequestUpdate(true);
+            ASSERT_TRUE(client.ReadUpdate()) << client.error();
+            Scroll(&owner, {0, 0, 720, 400}, pick(60) - 30, &random);
+            client.RequestUpdate(true);
+            ASSERT_TRUE(client.ReadUpdate()) << client.error();
+        }
+        ASSERT_TRUE(client.WaitFor([&] { return WorstPixel(client, owner) == 0; }))
+            << client.error();
     }
 }
 

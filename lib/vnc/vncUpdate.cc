@@ -151,12 +151,16 @@ void PlanPieces(VNCServer* server, const std::vector<miBox>& boxes) {
     }
 }
 
-// Adds some of what the client has only roughly. These pieces are large, and what changes next has
-// to wait for them, so an update has few.
-void PlanExactPieces(VNCServer* server) {
-    constexpr size_t kMost = 4;
-    const size_t count = server->pieces.empty() ? kMost : 1;
-    for (const miBox& box : server->rough.TakeDue(server->encoder.PieceSize(), count)) {
+// Adds some of what the client has only roughly: no more than it takes in a tenth of a second,
+// since what changes next has to wait for it.
+void PlanExactPieces(VNCServer* server, int64_t now) {
+    constexpr int64_t kMostUs = 100'000;
+    constexpr size_t kMost = 8;
+    const bool isFast = now - server->updateStartUs < kMostUs;
+    size_t& count = server->exactPieces;
+    count = isFast ? std::min(count * 2, kMost) : std::max<size_t>(count / 2, 1);
+    for (const miBox& box :
+         server->rough.TakeDue(server->encoder.PieceSize(), server->pieces.empty() ? count : 1)) {
         miBox piece;
         if (Rect_Intersect(&piece, box, server->picture.ClientBox())) {
             server->pieces.push_back({piece, VNCDetail::Exact});
@@ -165,7 +169,7 @@ void PlanExactPieces(VNCServer* server) {
 }
 
 // Takes what the client hasn't seen: some of it as copies, the rest as pieces to encode.
-std::vector<VNCCopy> PlanPicture(VNCServer* server) {
+std::vector<VNCCopy> PlanPicture(VNCServer* server, int64_t now) {
     VNCPicture& picture = server->picture;
     const miBox area = WantedArea(server);
     std::vector<VNCCopy> copies;
@@ -180,8 +184,8 @@ std::vector<VNCCopy> PlanPicture(VNCServer* server) {
     }
     const std::vector<miBox> boxes = picture.TakeDirty(area);
     PlanPieces(server, boxes);
-    if (isAll) {
-        PlanExactPieces(server);
+    if (isAll && server->rough.IsDue()) {
+        PlanExactPieces(server, now);
     }
     if (!mayCopy) {
         server->scroll.Reset();
@@ -222,7 +226,7 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
     }
     std::vector<VNCCopy> copies;
     if (!isNewSize) {  // else the client sees the new size first, and asks again
-        copies = PlanPicture(server);
+        copies = PlanPicture(server, now);
     }
     // A client with the old message for sizes needs none when the size is the same.
     const bool putsSize = isNewSize || (tellsSize && client.extendedDesktopSize);

@@ -5,12 +5,14 @@
 // whether it has been overtaken.
 #include "mks/input/mksGrab.h"
 
+#include <algorithm>
 #include <atomic>
 #include <optional>
 #include <utility>
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/sig/sig.h"
 #include "mks/input/mksBackdoorPtr.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksGamingMouse.h"
@@ -307,6 +309,7 @@ void PowerOn() {
     isWarping = false;
     isGrabbed = isUnityGrabbed = holdsDevices = isUngrabScheduled = false;
     releases = 0;
+    Sig_SetEndHook(MKS_PanicRelease);
 }
 
 MKS_MODULE_ROW(4, "MKSGrab", .powerOn = PowerOn);
@@ -380,6 +383,24 @@ std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId) {
     return centre;
 }
 
+namespace {
+
+// Windows of one group are one for the pointer. False when it isn't over them.
+bool GrabAtPointer(uint32_t windowId) {
+    const std::optional<miPoint> pointer = MKSX_GetPointerRootPosition();
+    const std::optional<SWBHostPoint> hit =
+        pointer ? SWBWindow_FindAtHostPoint(*pointer, windowId) : std::nullopt;
+    if (!hit || (hit->flags & SWB_HOST_POINT_INSIDE) == 0) {
+        return false;
+    }
+    MKS_Grab(MKSGrabCause::Motion, hit->windowId, hit->point);
+    return true;
+}
+
+}  // namespace
+
+void MKS_GrabWindowAtPointer() { (void)std::ranges::any_of(SWBWindow_GetIdSet(), GrabAtPointer); }
+
 void MKS_GrabWindow(uint32_t windowId, MKSGrabCause cause) {
     if (cause != MKSGrabCause::Motion) {
         if (const std::optional<miPoint> point = MKS_WarpCursorIntoWindow(windowId)) {
@@ -389,12 +410,7 @@ void MKS_GrabWindow(uint32_t windowId, MKSGrabCause cause) {
         }
         return;
     }
-    const std::optional<miPoint> pointer = MKSX_GetPointerRootPosition();
-    const std::optional<SWBHostPoint> hit =
-        pointer ? SWBWindow_FindAtHostPoint(*pointer, windowId) : std::nullopt;
-    if (hit && (hit->flags & SWB_HOST_POINT_INSIDE) != 0) {
-        MKS_Grab(cause, hit->windowId, hit->point);
-    }
+    (void)GrabAtPointer(windowId);
 }
 
 void MKSInput_SendGrabKey(uint32_t windowId, uint32_t usage, bool down, uint8_t modifiers) {

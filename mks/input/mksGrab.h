@@ -31,6 +31,7 @@ std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId);
 // A client asks for the grab. With Request the host's pointer moves into the window; with Motion
 // the window of its group is grabbed that the pointer is in. Under the MKS lock.
 void MKS_GrabWindow(uint32_t windowId, MKSGrabCause cause);
+void MKS_GrabWindowAtPointer();  // whichever it is, as with Motion; none when it is over no window
 
 // The user interface holds the input by itself, for the guest's windows on the host's desktop. Any
 // thread may ask.

@@ -9,10 +9,13 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <string>
 #include <utility>
 
 #include "lib/lock/userLock.h"
+#include "lib/log/log.h"
 #include "lib/poll/workQueue.h"
+#include "lib/string/str.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksInputInt.h"
 #include "mks/main/mks.h"
@@ -41,14 +44,25 @@ constexpr int64_t kMaxRetryUs = 50'000;
 constexpr int64_t kKeyIntervalUs = 2000;
 constexpr int64_t kMaxKeysAtOnce = 8;
 
-using Filter = bool (*)(MKSInputEvent*, MKSInputFollowUps*);
+// What happens to a key on its way can be read in the log: "loglevel.mksInput" at 2 tells of each
+// filter that drops or changes one, at 3 also for the pointer.
+struct Filter {
+    const char* name;
+    bool (*call)(MKSInputEvent*, MKSInputFollowUps*);
+};
 constexpr Filter kFilters[] = {
-    MKSGamingMouse_SanitizerFilter, MKSCursorPosition_Filter,
-    MKSGamingMouse_Filter,          MKSQuote_Filter,
-    MKSHardUngrab_Filter,           MKSRemapper_Filter,
-    MKSKeyDelayer_DelayerFilter,    MKSOneToOneMapper_Filter,
-    MKSKeyDelayer_EaterFilter,      MKSHostCursor_Filter,
-    MKSCoordinateConverter_Filter,  MKSKeyDelayer_TimeDelayerFilter,
+    {"MKSGamingMouse_SanitizerFilter", MKSGamingMouse_SanitizerFilter},
+    {"MKSCursorPosition_Filter", MKSCursorPosition_Filter},
+    {"MKSGamingMouse_Filter", MKSGamingMouse_Filter},
+    {"MKSQuote_Filter", MKSQuote_Filter},
+    {"MKSHardUngrab_Filter", MKSHardUngrab_Filter},
+    {"MKSRemapper_Filter", MKSRemapper_Filter},
+    {"MKSKeyDelayer_DelayerFilter", MKSKeyDelayer_DelayerFilter},
+    {"MKSOneToOneMapper_Filter", MKSOneToOneMapper_Filter},
+    {"MKSKeyDelayer_EaterFilter", MKSKeyDelayer_EaterFilter},
+    {"MKSHostCursor_Filter", MKSHostCursor_Filter},
+    {"MKSCoordinateConverter_Filter", MKSCoordinateConverter_Filter},
+    {"MKSKeyDelayer_TimeDelayerFilter", MKSKeyDelayer_TimeDelayerFilter},
 };
 
 struct Input {
@@ -121,17 +135,54 @@ void Collapse(MKSInputEvent* event) {
     });
 }
 
+// "7:e1 7:4+", by page and usage: the left Shift is held, and the key A has just gone down.
+std::string Describe(const MKSInputEvent& event) {
+    std::string text = "[";
+    for (const MKSInputEntry& entry : event.Entries()) {
+        const char* const change = entry.value == 0                     ? "-"
+                                   : PhaseOf(entry) == Phase::Typematic ? "*"
+                                   : PhaseOf(entry) == Phase::Pressed   ? "+"
+                                                                        : "";
+        text += Str_AsprintfOrPanic("%s%x:%x%s", text.size() > 1 ? " " : "",
+                                    HIDUsage_Page(entry.usage), HIDUsage_ID(entry.usage), change);
+    }
+    if (event.kind == MKSInputKind::Pointer) {
+        text += Str_AsprintfOrPanic(" %s %d, %d", event.absolute ? "at" : "by", event.x, event.y);
+    }
+    return text + "]";
+}
+
+// What a filter has made of an event, if that is another one.
+void TellChange(const Filter& filter, const std::string& before, const MKSInputEvent* kept,
+                const MKSInputFollowUps& followUps) {
+    std::string after = kept != nullptr ? Describe(*kept) : "";
+    for (const MKSInputEvent& event : followUps) {
+        after += Describe(event);
+    }
+    if (after.empty()) {
+        Log("MKSInput: %s drops %s\n", filter.name, before.c_str());
+    } else if (after != before) {
+        Log("MKSInput: %s changes %s to %s\n", filter.name, before.c_str(), after.c_str());
+    }
+}
+
 // The result is in `chain`.
 void RunFilters(Input* input, MKSInputEvent event) {
+    const bool isLogged =
+        MKS_IsLogged(mks.config.logLevelInput, event.kind == MKSInputKind::Keyboard ? 2 : 3);
     Collapse(&event);
     input->chain.assign(1, event);
-    for (const Filter filter : kFilters) {
+    for (const Filter& filter : kFilters) {
         // Most filters leave a single event a single one, which needn't be copied then.
         bool staysSingle = false;
         input->next.clear();
         for (MKSInputEvent& each : input->chain) {
             input->followUps.clear();
-            const bool isKept = filter(&each, &input->followUps);
+            const std::string before = isLogged ? Describe(each) : std::string();
+            const bool isKept = filter.call(&each, &input->followUps);
+            if (isLogged) {
+                TellChange(filter, before, isKept ? &each : nullptr, input->followUps);
+            }
             staysSingle = isKept && input->chain.size() == 1 && input->followUps.empty();
             if (isKept && !staysSingle) {
                 input->next.push_back(each);

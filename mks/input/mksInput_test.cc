@@ -1,5 +1,6 @@
 // The whole way of input: from its sources to the bytes that a guest reads from its PS/2 devices.
 #include "lib/lock/userLock.h"
+#include "lib/log/capturedLog.h"
 #include "mks/input/mksBackdoorPtr.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksGrab.h"
@@ -260,6 +261,22 @@ TEST_F(Input, KeysMeanWhatTheirBindingsSay) {
         EXPECT_EQ(hooksCalled, c.hooks) << c.what;
         EXPECT_EQ(ungrabs, c.ungrabs) << c.what;
     }
+}
+
+TEST_F(Input, ALogTellsWhichFilterTookAKey) {
+    mks.config.logLevelInput = 2;
+    MKSRemapper_AddRemap({.usage = kA}, 0, kB);
+    MKSRemapper_AddHook({.usage = kB}, MKSKeyToGuest::Hidden, [] {});
+    for (const uint32_t key : {kA, kB, kLeftShift}) {
+        MKSKeyboard_KeyUsage(key, true);
+        MKSKeyboard_KeyUsage(key, false);
+    }
+    Read();
+    EXPECT_THAT(capturedLog,
+                testing::HasSubstr("MKSInput: MKSRemapper_Filter changes [7:4+] to [7:5+]\n"));
+    EXPECT_THAT(capturedLog,
+                testing::HasSubstr("MKSInput: MKSRemapper_Filter changes [7:5+] to []\n"));
+    EXPECT_THAT(capturedLog, testing::Not(testing::HasSubstr("7:e1")));
 }
 
 // The guest must not see a click with Control when the click means something else with it.

@@ -72,11 +72,6 @@ std::atomic<int64_t> lastInputTimeUs = 0;
 std::atomic<bool> hangReported = false;
 std::atomic<bool> panicUngrabDone = false;
 
-bool IsLogged(int32_t areaLevel, uint32_t level) {
-    return level <= static_cast<uint32_t>(areaLevel) ||
-           level <= static_cast<uint32_t>(mks.config.logLevelAll);
-}
-
 // ---- The process's start and end ---------------------------------------------------------------
 
 bool MKS_Init() {
@@ -315,7 +310,7 @@ void MKS_NotifySVGALimits(const MKSScreenLimits& limits) {
 }
 
 void MKS_Log(uint32_t level, const char* format, ...) {
-    if (IsLogged(mks.config.logLevelMks, level)) {
+    if (MKS_IsLogged(mks.config.logLevelMks, level)) {
         va_list args;
         va_start(args, format);
         LogV(LOG_LEVEL_INFO, format, args);
@@ -323,8 +318,13 @@ void MKS_Log(uint32_t level, const char* format, ...) {
     }
 }
 
+bool MKS_IsLogged(int32_t areaLevel, uint32_t level) {
+    return level <= static_cast<uint32_t>(areaLevel) ||
+           level <= static_cast<uint32_t>(mks.config.logLevelAll);
+}
+
 void MKS_LogArea(int32_t areaLevel, uint32_t level, const char* format, ...) {
-    if (IsLogged(areaLevel, level)) {
+    if (MKS_IsLogged(areaLevel, level)) {
         va_list args;
         va_start(args, format);
         LogV(LOG_LEVEL_INFO, format, args);

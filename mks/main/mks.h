@@ -45,6 +45,8 @@ void MKS_Log(uint32_t level, const char* format, ...) __attribute__((format(prin
 // The same for an area with a level of its own: MKS_LogArea(mks.config.logLevelFrame, 1, ...).
 void MKS_LogArea(int32_t areaLevel, uint32_t level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
+// For texts that take some work.
+bool MKS_IsLogged(int32_t areaLevel, uint32_t level);
 
 // ---- Actions ---------------------------------------------------------------------------------
 //

@@ -58,10 +58,13 @@ const Identity& GetIdentity() {
 
 // ---- The socket's file -------------------------------------------------------------------------
 
-std::string GetUserDirectory() {
+constexpr char kParent[] = "/tmp";
+
+// In the above.
+std::string GetUserDirectoryName() {
     const uid_t uid = Id_GetHostUser(geteuid());
     const passwd* const user = Posix_Getpwuid(uid);
-    return "/tmp/zorvan-" +
+    return "zorvan-" +
            (user != nullptr ? std::string(user->pw_name) : "uid-" + std::to_string(uid));
 }
 
@@ -170,9 +173,14 @@ std::span<const uint8_t, MKS_CONTROL_SECRET_SIZE> MKSControlSocket_GetSecret() {
 bool MKSControlSocket_Open(const MKSControlSocketCallbacks& callbacks) {
     control = {};
     control.callbacks = callbacks;
-    const std::string directory = GetUserDirectory();
+    // Anybody may make a directory of that name; then there is another one.
+    const std::string name = GetUserDirectoryName();
+    std::string directory = std::string(kParent) + "/" + name;
+    if (!CheckDirectory(directory)) {
+        directory = File_GetSafeDirectory(kParent, name).value_or("");
+    }
     const std::string inner = directory + "/mksctrl";
-    if (!CheckDirectory(directory) || !CheckDirectory(inner)) {
+    if (directory.empty() || !CheckDirectory(inner)) {
         return false;
     }
     control.path = inner + "/" + GetIdentity().name;

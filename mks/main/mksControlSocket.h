@@ -1,7 +1,8 @@
 // The local socket over which the machine's user interface talks to the MKS, one at a time. What it
 // says is the business of lib/mksControl.
 //
-// Its file is in a directory that only the machine's user can use, "/tmp/zorvan-USER/mksctrl".
+// Its file is in a directory that only the machine's user can use, "/tmp/zorvan-USER/mksctrl". If
+// somebody else has taken that, it is "/tmp/zorvan-USER-NUMBER/mksctrl".
 // Name and secret stay the same as long as the process lives, and management clients may read them.
 //
 // With the MKS lock held, but where a call says otherwise.

@@ -52,6 +52,28 @@ class [[nodiscard]] MKSLockScope {
     MKSLockScope& operator=(const MKSLockScope&) = delete;
 };
 
+// Gives the MKS lock up for a step that takes long and needs nothing that it guards, however often
+// this thread has taken it. Its callers must expect that others had it meanwhile.
+class [[nodiscard]] MKSLockPause {
+  public:
+    MKSLockPause() {
+        while (MKS_IsLocked()) {
+            MKS_ReleaseLock();
+            depth_++;
+        }
+    }
+    ~MKSLockPause() {
+        while (depth_-- > 0) {
+            MKS_AcquireLock();
+        }
+    }
+    MKSLockPause(const MKSLockPause&) = delete;
+    MKSLockPause& operator=(const MKSLockPause&) = delete;
+
+  private:
+    int depth_ = 0;
+};
+
 class [[nodiscard]] MKSGLLockScope {
   public:
     MKSGLLockScope() { MKS_AcquireGLLock(); }

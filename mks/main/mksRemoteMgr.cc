@@ -373,10 +373,14 @@ AsyncSocketPollParams MKSRemoteMgr_GetPollParams() {
 
 namespace {
 
-// Whom a client's wrong passwords, and the places that it takes, are put down to: its address.
-// Other users of this host are apart, so that they can't keep the machine's own out. Of IPv6 a
-// network counts as one, since each of its hosts may have any of its addresses.
+// Whom a client's wrong passwords, and the places that it takes, are put down to: its address. Of
+// IPv6 a network counts as one, since each of its hosts may have any of its addresses. Likewise the
+// other users of this host, who have all of the loopback interface, and who mustn't keep the
+// machine's own user out.
 std::string SourceOf(const std::string& address, bool isStranger) {
+    if (isStranger) {
+        return "another user of this host";
+    }
     constexpr size_t kNetworkLength = 8;
     in6_addr v6;
     if (inet_pton(AF_INET6, address.c_str(), &v6) == 1 && !IN6_IS_ADDR_V4MAPPED(&v6) &&
@@ -385,7 +389,7 @@ std::string SourceOf(const std::string& address, bool isStranger) {
         char network[INET6_ADDRSTRLEN];
         return std::string(inet_ntop(AF_INET6, &v6, network, sizeof network)) + "/64";
     }
-    return isStranger ? address + " (another user of this host)" : address;
+    return address;
 }
 
 // Whoever hasn't got past the handshake makes room: else clients without the password could keep
@@ -417,8 +421,7 @@ bool MakeRoom(uint32_t limit) {
 }
 
 constexpr char kNotForOthers[] =
-    "This machine's screen is for the user who runs it. Others get in with a password, which it "
-    "doesn't have.";
+    "This machine's screen is for the user who runs it: it has no password for others.";
 
 }  // namespace
 

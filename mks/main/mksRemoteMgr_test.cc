@@ -346,7 +346,7 @@ TEST_F(RemoteDisplay, IsForItsUserAloneWithoutAPassword) {
     }
     EXPECT_TRUE(Connect()->Open("secret"));
     const std::string_view log = capturedLog;
-    constexpr char kText[] = "Wrong VNC password from 127.0.0.1 (another user of this host)";
+    constexpr char kText[] = "Wrong VNC password from another user of this host";
     EXPECT_NE(log.find(kText), log.npos);
     EXPECT_EQ(log.find(kText), log.rfind(kText));
 }

@@ -258,10 +258,10 @@ VmdbError ChangeGrab(MKSGrabState wanted) {
         Log("%s is called when no local console is present.\n", "MKSVmdbCbGrabState");
     } else if (isUngrab) {
         MKS_Ungrab(kind);
+    } else if (wanted == MKSGrabState::GrabbedMotion) {
+        MKS_GrabWindowAtPointer();
     } else {
-        MKS_GrabWindow(windows.front(), wanted == MKSGrabState::GrabbedMotion
-                                            ? MKSGrabCause::Motion
-                                            : MKSGrabCause::Request);
+        MKS_GrabWindow(windows.front(), MKSGrabCause::Request);
     }
     return VMDB_SUCCESS;
 }

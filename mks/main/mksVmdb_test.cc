@@ -24,6 +24,15 @@ int64_t MKS_NowUs() {
 bool MKSX_Start() { return true; }
 void MKSX_Stop() {}
 bool MKSX_HasWindow(uint64_t) { return true; }
+namespace {
+std::optional<miPoint> pointer;
+std::vector<uint32_t> grabbed;  // windows
+}  // namespace
+std::optional<miPoint> MKSX_GetPointerRootPosition() { return pointer; }
+bool MKS_Grab(MKSGrabCause, uint32_t windowId, miPoint) {
+    grabbed.push_back(windowId);
+    return true;
+}
 
 namespace {
 
@@ -286,6 +295,26 @@ TEST_F(MKSVmdbTest, RequestsForTheGrabAreAnswered) {
         EXPECT_EQ(Get("grabState/new"), "") << c.wanted;
     }
     EXPECT_EQ(Get("grabState/val"), "ungrabbedHard");  // there is no window
+
+    // Two windows side by side.
+    for (const uint32_t id : {1u, 2u}) {
+        const MKSGLLockScope gl;
+        const MKSLockScope lock;
+        SWBWindowDef window = {
+            .id = id,
+            .flags = SWB_WINDOW_ENABLE_MOUSE | SWB_WINDOW_ALLOW_GRAB | SWB_WINDOW_HAS_HOST_ORIGIN,
+            .sourceRect = {0, 0, 100, 100},
+            .hostOrigin = {static_cast<int32_t>(id) * 200, 0},
+            .destRect = {0, 0, 100, 100},
+            .hostWindow = id};
+        ASSERT_TRUE(SWBWindow_Validate(&window));
+        SWBWindow_Define(window);
+    }
+    for (const int32_t x : {450, 250, 350}) {
+        pointer = {x, 50};
+        Set({{"grabState/req/#1/val", "grabbedMotion"}, {"grabState/new", "../req/#1"}});
+    }
+    EXPECT_THAT(grabbed, testing::ElementsAre(2, 1));
 }
 
 // Whoever writes there may be careless: a picture is used only when it is whole.

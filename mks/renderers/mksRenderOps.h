@@ -136,6 +136,8 @@ MKSRenderFenceStatus MKSRenderOps_PollFences(uint64_t fence);  // never waits
 //         mksRenderOps.active.DXDraw(...);  // the same each time
 //     } while (progress.isUnfinished);      // others have their turn here
 //
+// The MKS lock is given up while the host's driver compiles the draw's shaders: others need it.
+//
 // For all others a draw goes on to its end.
 
 class [[nodiscard]] MKSRenderLongDraw {

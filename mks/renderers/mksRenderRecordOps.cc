@@ -555,8 +555,17 @@ uint32_t DXDefineShader(uint32_t type, std::span<const uint8_t> bytecode) {
 
 uint32_t DXDefineBlendState(const MKSRenderBlendState& blend) {
     const uint32_t id = Real().DXDefineBlendState(blend);
+    struct Target {  // as the guest's command has it
+        MKSRenderBlendTarget state;
+        uint16_t reserved;
+    };
+    static_assert(sizeof(Target) == 12);
+    std::array<Target, 8> targets;
+    std::ranges::transform(blend.targets, targets.begin(), [](const MKSRenderBlendTarget& state) {
+        return Target{state, 0};
+    });
     Command(1193, id, blend.alphaToCoverageEnable, blend.independentBlendEnable, uint16_t{0},
-            blend.targets);
+            targets);
     return id;
 }
 

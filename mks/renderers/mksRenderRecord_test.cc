@@ -127,6 +127,22 @@ TEST_F(MKSRenderRecordTest, TheFileTellsWhatWasDrawn) {
     EXPECT_EQ(records[8].kind, Kind(MKSRecordKind::End));
 }
 
+// Whoever reads the file knows the guest's commands.
+TEST_F(MKSRenderRecordTest, StatesHaveTheSizeOfTheirCommands) {
+    constexpr size_t kBlendWords = 104 / 4;
+    mksRenderOps.installed.DXDefineBlendState = [](const MKSRenderBlendState&) { return 7U; };
+    Set(MKSRecordRequest::Start);
+    MKSRenderBlendState blend = {};
+    blend.targets[7].logicOp = 3;
+    mksRenderOps.active.DXDefineBlendState(blend);
+    Set(MKSRecordRequest::Close);
+    const std::vector<Record> records = Read("mks-replay.gz");
+    const auto found = std::ranges::find(records, 1193u, &Record::command);
+    ASSERT_NE(found, records.end());
+    ASSERT_EQ(found->body.size(), kBlendWords);
+    EXPECT_EQ(found->body.back(), 3u << 8);
+}
+
 TEST_F(MKSRenderRecordTest, RequestsReplaceEachOther) {
     MKSRenderRecord_Request(MKSRecordRequest::Start);
     EXPECT_TRUE(MKSRenderRecord_IsChangePending());

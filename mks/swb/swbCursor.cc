@@ -18,7 +18,6 @@ namespace {
 constexpr uint32_t kMaxImageBytes = 0x20000;  // of the image, or of both planes together
 constexpr uint32_t kWhite = 0xFFFFFF;
 constexpr uint32_t kOpaque = 0xFF000000;
-constexpr uint32_t kInvertedGrey = 0xFF808080;
 
 // A plane as the guest has given it, for another palette.
 struct Plane {
@@ -71,8 +70,25 @@ bool ConvertPlane(const Plane& plane, uint32_t width, uint32_t height,
     return true;
 }
 
+// 8 bits of an AND mask aren't a colour of the palette: they keep or clear those of the screen.
+bool ConvertAndPlane(const Plane& plane, uint32_t width, uint32_t height,
+                     std::vector<uint32_t>* pixels) {
+    constexpr uint32_t kAllChannels = 0x01010101;
+    if (plane.depth != 8) {
+        return ConvertPlane(plane, width, height, pixels);
+    }
+    pixels->clear();
+    const uint32_t stride = Raster_PaddedImageSize(width, 1, 8);
+    for (uint32_t y = 0; y < height; y++) {
+        for (const uint8_t bits : std::span(plane.bytes).subspan(size_t{y} * stride, width)) {
+            pixels->push_back(bits * kAllChannels);
+        }
+    }
+    return true;
+}
+
 bool ConvertPlanes(RasterCursor* cursor) {
-    return ConvertPlane(state.andPlane, cursor->width, cursor->height, &cursor->andPlane) &&
+    return ConvertAndPlane(state.andPlane, cursor->width, cursor->height, &cursor->andPlane) &&
            ConvertPlane(state.xorPlane, cursor->width, cursor->height, &cursor->xorPlane);
 }
 
@@ -189,6 +205,22 @@ SWBScale SWBCursor_GetWindowScale(const SWBWindowDef* window) {
             static_cast<double>(Rect_Height(dest)) / Rect_Height(source)};
 }
 
+namespace {
+
+// A pixel that changes what is below it, as an opaque one: halfway between what it shows on black
+// and on white.
+uint32_t Approximate(uint32_t andPixel, uint32_t xorPixel) {
+    uint32_t pixel = kOpaque;
+    for (unsigned shift = 0; shift < 24; shift += 8) {
+        const uint32_t onBlack = xorPixel >> shift & 0xFF;
+        const uint32_t onWhite = (andPixel ^ xorPixel) >> shift & 0xFF;
+        pixel |= (onBlack + onWhite + 1) / 2 << shift;
+    }
+    return pixel;
+}
+
+}  // namespace
+
 std::unique_ptr<RasterCursor> SWBCursorImage_ToAlpha(const RasterCursor& cursor, SWBInvert invert) {
     if (cursor.type != RasterCursorType::Masks) {
         return nullptr;
@@ -207,8 +239,8 @@ std::unique_ptr<RasterCursor> SWBCursorImage_ToAlpha(const RasterCursor& cursor,
             image->pixels[i] = xorPixel | kOpaque;
         } else if (andPixel == kWhite && xorPixel == 0) {
             image->pixels[i] = 0;
-        } else if (andPixel == kWhite && xorPixel == kWhite && invert == SWBInvert::AllowInvert) {
-            image->pixels[i] = kInvertedGrey;
+        } else if (invert == SWBInvert::AllowInvert) {
+            image->pixels[i] = Approximate(andPixel, xorPixel);
         } else {
             return nullptr;
         }

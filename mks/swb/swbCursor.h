@@ -65,7 +65,7 @@ struct SWBScale {
 SWBScale SWBCursor_GetWindowScale(const SWBWindowDef* window);
 
 // Turns masks into an image with alpha. Null when some pixel is neither transparent nor opaque, or
-// would invert the screen. With AllowInvert an inverting pixel becomes an opaque grey.
+// would invert the screen. With AllowInvert such a pixel becomes an opaque one, often a grey.
 enum class SWBInvert { Refuse, AllowInvert };
 std::unique_ptr<RasterCursor> SWBCursorImage_ToAlpha(const RasterCursor& cursor, SWBInvert invert);
 // The image for a window of that scale, as the settings allow. Null when it is the image itself.

@@ -60,6 +60,18 @@ TEST_F(SWBCursorTest, MasksOfAnyDepthBecomePixels) {
 
     SWBCursor_SetPalette(std::vector<uint32_t>{0, 0x654321});
     EXPECT_EQ(SWBCursor_GetDefinition()->xorPlane[3] & 0xFFFFFF, 0x654321u);
+    // An AND mask of 8 bits has no colours.
+    const std::vector<uint32_t> ends = {0x00FF, 0xFF00};
+    SWBCursor_Define({.type = RasterCursorType::Masks,
+                      .hotX = 0,
+                      .hotY = 0,
+                      .width = 2,
+                      .height = 2,
+                      .andDepth = 8,
+                      .xorDepth = 8,
+                      .andPlane = Bytes(ends),
+                      .xorPlane = Bytes(indexes)});
+    EXPECT_THAT(SWBCursor_GetDefinition()->andPlane, ElementsAre(0xFFFFFFFF, 0, 0, 0xFFFFFFFF));
     SWBCursor_SetPalette({});  // without one, 8 bits mean nothing
     EXPECT_FALSE(SWBCursor_IsDefined());
 }
@@ -73,9 +85,11 @@ TEST_F(SWBCursorTest, MasksBecomeAlphaWhereTheyCan) {
         std::optional<uint32_t> allowed;
     };
     const Case cases[] = {
-        {0, 0x123456, 0xFF123456, 0xFF123456},      {kWhite, 0, 0u, 0u},
-        {kWhite, kWhite, std::nullopt, 0xFF808080}, {kWhite, 0x00FF00, std::nullopt, std::nullopt},
-        {0x0000FF, 0, std::nullopt, std::nullopt},
+        {0, 0x123456, 0xFF123456, 0xFF123456},
+        {kWhite, 0, 0u, 0u},
+        {kWhite, kWhite, std::nullopt, 0xFF808080},
+        {kWhite, 0x00FF00, std::nullopt, 0xFF808080},
+        {0x0000FF, 0x200000, std::nullopt, 0xFF200080},
     };
     for (const Case& row : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << row.andPixel << " " << row.xorPixel);

@@ -29,6 +29,7 @@
 #include "mks/x11/x11Mouse.h"
 #include "mks/x11/xConnection.h"
 #include "mks/x11/xInfo.h"
+#include "mks/x11/xRescue.h"
 
 MKSXSerials mksXSerials;
 
@@ -285,6 +286,7 @@ bool MKSX_HasWindow(uint64_t window) {
 }
 
 void MKSX_HangUp() {
+    XRescue_Run();
     if (Display* const display = xinfo.display; display != nullptr) {
         shutdown(ConnectionNumber(display), SHUT_RDWR);
     }

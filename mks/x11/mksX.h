@@ -21,8 +21,9 @@ void MKSX_Stop();
 // Whether the display has that window. A user interface may have defined it when its server went,
 // and the next server gives the same ids to others.
 [[nodiscard]] bool MKSX_HasWindow(uint64_t window);
-// The process is ending on a panic: hangs up, upon which the server gives the input back. Any
-// thread, with any lock held; doesn't wait.
+// The process is dying: puts right what a grab has changed for the user's whole session, and hangs
+// up, upon which the server gives the input back. Any thread, with any lock held, in a signal
+// handler, too; waits for two seconds at most.
 void MKSX_HangUp();
 
 // ---- Events ------------------------------------------------------------------------------------

@@ -1,9 +1,16 @@
 // A machine in a window, as its user has it: with the example's program, on a real X server.
 #include <gtest/gtest.h>
 
+#include <sched.h>
+#include <signal.h>
 #include <stdlib.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <memory>
+#include <string>
 
 #include "mks/x11/testing/xvfb.h"
 #include "monitor/boot/testing/realMachine.h"
@@ -55,6 +62,95 @@ TEST(Window, AMachineOutlivesTheServerThatShowsIt) {
     }
     OpenWindow(machine);
     EXPECT_TRUE(ShowsText()) << machine.Log();
+    EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
+    EXPECT_EQ(machine.Wait(), 0);
+}
+
+std::string RunTool(const std::string& command) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
+    std::string text(4096, '\0');
+    text.resize(fread(text.data(), 1, text.size(), output.get()));
+    return text;
+}
+
+// Whatever ends a machine that has the input, the user's keyboard is as before: modifiers,
+// repetition, and the pointer's speed.
+TEST(Window, AMachineThatEndsGivesTheInputBack) {
+    if (const std::string obstacle = FindObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    if (system("which xdotool xset xmodmap >/dev/null") != 0) {
+        GTEST_SKIP() << "needs xdotool and x11-xserver-utils";
+    }
+    const Xvfb server("1024x768x24");
+    if (server.Name().empty()) {
+        GTEST_SKIP() << "there is no Xvfb";
+    }
+    setenv("DISPLAY", server.Name().c_str(), 1);
+    const std::string query = "xset q | grep -e 'repeat:' -e acceleration; xmodmap";
+    const std::string before = RunTool(query);
+    const auto awaitInput = [&](bool isUsual) {
+        for (int i = 0; i < 200 && (RunTool(query) == before) != isUsual; i++) {
+            usleep(50'000);
+        }
+        return RunTool(query);
+    };
+    for (const int signal : {SIGTERM, SIGABRT, SIGKILL}) {
+        SCOPED_TRACE(signal);
+        RealMachine machine("");
+        ASSERT_TRUE(machine.Start());
+        ASSERT_TRUE(machine.Expect("No drive can boot"));
+        OpenWindow(machine);
+        ASSERT_TRUE(ShowsText()) << machine.Log();
+        RunTool("xdotool mousemove 100 100 click 1");
+        ASSERT_NE(awaitInput(false), before) << machine.Log();
+        kill(machine.Pid(), signal);
+        machine.Wait();
+        EXPECT_EQ(awaitInput(true), before) << machine.Log();
+    }
+}
+
+TEST(Window, AMachineHasOneThoughItsDirectoryIsTaken) {
+    if (const std::string obstacle = FindObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    constexpr uid_t kNobody = 65534;
+    constexpr char kTaken[] = "/tmp/zorvan-root";
+    if (geteuid() != 0 || unshare(CLONE_NEWNS) != 0 ||
+        mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("tmpfs", "/tmp", "tmpfs", 0, "mode=1777") != 0) {
+        GTEST_SKIP() << "only root can play another user";
+    }
+    ASSERT_EQ(mkdir(kTaken, 0777), 0);
+    ASSERT_EQ(chown(kTaken, kNobody, kNobody), 0);
+    const Xvfb server("1024x768x24");
+    if (server.Name().empty()) {
+        GTEST_SKIP() << "there is no Xvfb";
+    }
+    setenv("DISPLAY", server.Name().c_str(), 1);
+    RealMachine machine("");
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot"));
+    OpenWindow(machine);
+    EXPECT_TRUE(ShowsText()) << machine.Log();
+}
+
+// A laptop sleeps at the other end of ssh, say.
+TEST(Window, AMachinePowersOffThoughItsServerIsFrozen) {
+    if (const std::string obstacle = FindObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    Xvfb server("1024x768x24");
+    if (server.Name().empty()) {
+        GTEST_SKIP() << "there is no Xvfb";
+    }
+    setenv("DISPLAY", server.Name().c_str(), 1);
+    RealMachine machine("");
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot"));
+    OpenWindow(machine);
+    ASSERT_TRUE(ShowsText()) << machine.Log();
+    server.Freeze();
     EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
 }

@@ -19,6 +19,7 @@
 #include "mks/x11/mksXInput.h"
 #include "mks/x11/mksXInt.h"
 #include "mks/x11/xInfo.h"
+#include "mks/x11/xRescue.h"
 
 namespace {
 
@@ -186,6 +187,16 @@ void SetAutoRepeat(int mode) {
     Log("MKS Keyboard: Auto-repeat = %d\n", mode);
 }
 
+// What an ungrab sets.
+int GetUsualRepeat() {
+    if (mks.config.resetHostOnUngrab) {
+        return AutoRepeatModeOn;
+    }
+    return mks.config.xSaveAutoRepeatEveryGrab
+               ? keyboard.repeatAtGrab
+               : keyboard.repeatAtPowerOn.value_or(AutoRepeatModeOff);
+}
+
 void SwitchAutoRepeatOff() {
     keyboard.repeatAtGrab = GetAutoRepeat();
     Log("MKS Keyboard: On-grab global_auto_repeat = %d\n", keyboard.repeatAtGrab);
@@ -193,20 +204,20 @@ void SwitchAutoRepeatOff() {
         keyboard.repeatAtPowerOn = keyboard.repeatAtGrab;
         Log("MKS Keyboard: Saved power-on global_auto_repeat = %d\n", keyboard.repeatAtGrab);
     }
+    XRescue_PrepareKeyboard(mks.config.xResetModMap ? keyboard.modifiers.get() : nullptr,
+                            GetUsualRepeat() == AutoRepeatModeOn);
     if (keyboard.repeatAtGrab == AutoRepeatModeOn) {
         SetAutoRepeat(AutoRepeatModeOff);
     }
 }
 
 void RestoreAutoRepeat() {
-    int mode = AutoRepeatModeOn;
+    const int mode = GetUsualRepeat();
     if (mks.config.resetHostOnUngrab) {
         Log("MKS Keyboard: Reset auto-repeat = %d\n", mode);
     } else if (mks.config.xSaveAutoRepeatEveryGrab) {
-        mode = keyboard.repeatAtGrab;
         Log("MKS Keyboard: Restore on-grab auto-repeat = %d\n", mode);
     } else {
-        mode = keyboard.repeatAtPowerOn.value_or(AutoRepeatModeOff);
         Log("MKS Keyboard: Restore power-on auto-repeat = %d\n", mode);
     }
     if (mode == AutoRepeatModeOn) {
@@ -270,6 +281,7 @@ void Ungrab(bool) {
         MKSXlib_XUngrabKeyboard(xinfo.display, CurrentTime);
         mksXSerials.keyboardUngrab = MKSX_SyncSerial();
     }
+    XRescue_ForgetKeyboard();
     keyboard.isGrabbed = false;
 }
 

@@ -17,6 +17,7 @@
 #include "mks/x11/mksX.h"
 #include "mks/x11/mksXInt.h"
 #include "mks/x11/xInfo.h"
+#include "mks/x11/xRescue.h"
 
 namespace {
 
@@ -34,12 +35,6 @@ constexpr unsigned kWheelLeft = 6;
 constexpr unsigned kWheelRight = 7;
 constexpr unsigned kFirstExtra = 8;
 
-struct Acceleration {
-    int numerator;
-    int denominator;
-    int threshold;
-};
-
 struct Warp {
     uint64_t serial;
     miPoint target;
@@ -55,8 +50,8 @@ struct Mouse {
     miBox shown = {};                 // the window's size when that was found out
     std::optional<Warp> warp;         // on its way
     std::optional<miPoint> position;  // the last one; none right after the grab
-    std::optional<Acceleration> acceleration;  // the host's, while it is off
-    unsigned buttons = 0;                      // ButtonMask bits
+    std::optional<XPointerSpeed> acceleration;  // the host's, while it is off
+    unsigned buttons = 0;                       // ButtonMask bits
 };
 Mouse mouse;
 
@@ -106,26 +101,28 @@ int GrabPointer() {
                                 GetGrabCursor(), CurrentTime);
 }
 
-void SetAcceleration(const Acceleration& wanted) {
+void SetAcceleration(const XPointerSpeed& wanted) {
     MKSXlib_XChangePointerControl(xinfo.display, kXTrue, kXTrue, wanted.numerator,
                                   wanted.denominator, wanted.threshold);
 }
 
 void RestoreAcceleration() {
-    constexpr Acceleration kUsual = {2, 1, 4};
+    constexpr XPointerSpeed kUsual = {2, 1, 4};
     if (mks.config.resetHostOnUngrab) {
         SetAcceleration(kUsual);
     } else if (mouse.acceleration) {
         SetAcceleration(*mouse.acceleration);
     }
     mouse.acceleration.reset();
+    XRescue_PreparePointer({});
 }
 
 void SwitchAccelerationOff() {
     if (!mouse.acceleration) {
-        Acceleration& saved = mouse.acceleration.emplace();
+        XPointerSpeed& saved = mouse.acceleration.emplace();
         MKSXlib_XGetPointerControl(xinfo.display, &saved.numerator, &saved.denominator,
                                    &saved.threshold);
+        XRescue_PreparePointer(saved);
     }
     SetAcceleration({1, 1, kNoAcceleration});
 }

@@ -2,15 +2,23 @@
 // user, and for other clients.
 #include <dlfcn.h>
 #include <stdlib.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 
+#include <array>
+#include <cstdio>
 #include <deque>
 #include <fstream>
 #include <functional>
+#include <memory>
+#include <thread>
 #include <utility>
 
 #include "lib/log/capturedLog.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/thread/vthread.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksGrab.h"
 #include "mks/input/mksKeyboard.h"
@@ -23,6 +31,7 @@
 #include "mks/x11/testing/xvfb.h"
 #include "mks/x11/xConnection.h"
 #include "mks/x11/xInfo.h"
+#include "mks/x11/xServer.h"
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -90,6 +99,7 @@ class X11Test : public ScreenTest {
         mks.config.keyboardSetHostLEDs = true;
         mks.config.xinfoNoSHMPixmapFormatCheck = true;
         mks.config.xMouseGrabEventCountMax = 1000;
+        VThread_Init("test");  // the process ends with its last thread
         XConnection_Init();
     }
     ~X11Test() override {
@@ -329,6 +339,11 @@ TEST_F(X11Test, AGrabbedKeyboardIsTheGuests) {
     EXPECT_THAT(keys, ElementsAre(testing::Pair(0x1D, true), testing::Pair(0x1E, true),
                                   testing::Pair(0x1E, false), testing::Pair(0x1D, false),
                                   testing::Pair(0x148, true), testing::Pair(0x148, false)));
+    keys.clear();
+    Run("xdotool type Ab");
+    EXPECT_THAT(keys, ElementsAre(testing::Pair(0x2A, true), testing::Pair(0x1E, true),
+                                  testing::Pair(0x2A, false), testing::Pair(0x1E, false),
+                                  testing::Pair(0x30, true), testing::Pair(0x30, false)));
     x11KeyboardBackendOps.setLEDs(MKS_LED_CAPS_LOCK | MKS_LED_SCROLL_LOCK);
     EXPECT_THAT(Run(query), AllOf(HasSubstr("Caps Lock:   on"), HasSubstr("Num Lock:    off"),
                                   HasSubstr("Scroll Lock: on")));
@@ -336,6 +351,84 @@ TEST_F(X11Test, AGrabbedKeyboardIsTheGuests) {
     x11KeyboardBackendOps.ungrab(false);
     isGrabbed = false;
     EXPECT_EQ(Run(query), before);
+}
+
+// A process that dies in the midst of a grab, with all locks held, leaves the keyboard as it was.
+TEST_F(X11Test, ADyingProcessGivesTheKeyboardBack) {
+    START_OR_SKIP("640x480x24");
+    if (!HasProgram("xdotool") || !HasProgram("xset") || !HasProgram("xmodmap")) {
+        GTEST_SKIP() << "xdotool, xset or xmodmap isn't installed";
+    }
+    MakeScreen(0, {0, 0}, 64, 48, kBlue);
+    DefineWindow(64, 48);
+    const std::string query = "xset q | grep -e 'repeat:' -e 'acceleration'; xmodmap";
+    const std::string before = Run(query);
+    for (const bool isLast : {false, true}) {
+        ASSERT_TRUE(x11MouseBackendOps.grab(false));
+        ASSERT_TRUE(x11KeyboardBackendOps.grab());
+        EXPECT_NE(Run(query), before);
+        if (!isLast) {
+            x11KeyboardBackendOps.ungrab(false);
+            x11MouseBackendOps.ungrab(false);
+            EXPECT_EQ(Run(query), before);
+        }
+    }
+    // One of the keys is held, and let go a moment later.
+    Run("xdotool keydown ctrl");
+    std::thread user([&] {
+        usleep(300'000);
+        EXPECT_EQ(system("xdotool keyup ctrl"), 0);
+    });
+    {
+        const MKSLockScope lock;
+        const MKSXlibDisplayScope display(XConnection_GetDisplay());
+        MKSX_HangUp();
+    }
+    user.join();
+    const auto ask = [&] {
+        std::unique_ptr<FILE, int (*)(FILE*)> output(popen(query.c_str(), "r"), pclose);
+        std::array<char, 4096> text;
+        return std::string(text.data(), fread(text.data(), 1, text.size(), output.get()));
+    };
+    EXPECT_EQ(ask(), before);
+    RunLater();
+}
+
+// The machine goes on without a server that is stopped, or that never answers.
+TEST_F(X11Test, AServerThatFreezesIsGivenUp) {
+    START_OR_SKIP("640x480x24");
+    MakeScreen(0, {0, 0}, 64, 48, kBlue);
+    DefineWindow(64, 48);
+    RunFrame();
+    server_->Freeze();
+    {
+        const MKSLockScope lock;
+        MKSXlib_XSync(XConnection_GetDisplay(), kXFalse);  // returns
+    }
+    EXPECT_TRUE(MKSXlib_IsDisplayLost(XConnection_GetDisplay()));
+    RunLater();
+    EXPECT_FALSE(mks.hostBackendPresent);
+    EXPECT_FALSE(XConnection_ReferenceDisplay());
+    server_->Kill();  // the user interface would wait for it
+}
+
+// Anybody may put a socket where those of servers are.
+TEST_F(X11Test, OnlyTheUsersServersAreTriedUnasked) {
+    if (geteuid() != 0 || !Xvfb::HideOthers()) {
+        GTEST_SKIP() << "only root can play another user";
+    }
+    constexpr uid_t kNobody = 65534;
+    const Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = "/tmp/.X11-unix/X5"};
+    ASSERT_EQ(bind(listener.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(seteuid(kNobody), 0);
+    const int listened = listen(listener.Get(), 16);
+    ASSERT_EQ(seteuid(0), 0);
+    ASSERT_EQ(listened, 0);
+    EXPECT_EQ(XServer_Ask("unix:5", XServerOwner::UserOrRoot), XServerState::Foreign);
+    START_OR_SKIP("640x480x24");
+    EXPECT_THAT(XConnection_BuildRenderingDisplayStringList(100),
+                testing::Each(testing::StartsWith("unix" + server_->Name() + ".")));
 }
 
 TEST_F(X11Test, AGrabbedPointerIsTheGuests) {

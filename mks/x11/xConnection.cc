@@ -2,12 +2,9 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include <charconv>
-#include <cstdio>
 #include <cstring>
 #include <deque>
 #include <memory>
@@ -23,6 +20,7 @@
 #include "mks/main/mksVmdb.h"
 #include "mks/x11/mksXInput.h"
 #include "mks/x11/mksXInt.h"
+#include "mks/x11/xServer.h"
 #include "qev/main/vm.h"
 
 namespace {
@@ -89,9 +87,11 @@ bool GiveFdUp() {
 
 // Shared by both references when they are on the same server.
 struct Connection {
-    explicit Connection(Display* opened) : display(opened) {}
+    explicit Connection(Display* opened)
+        : display(opened), watch_(XServer_Watch(MKSXlib_ConnectionNumber(opened))) {}
     ~Connection() {
         MKSXlib_XCloseDisplay(display);
+        XServer_Unwatch(watch_);
         ReserveFdAgain();
     }
     Connection(const Connection&) = delete;
@@ -99,6 +99,9 @@ struct Connection {
 
     Display* const display;
     XErrorEvent lastError{};
+
+  private:
+    const XServerWatch watch_;
 };
 
 struct Reference {
@@ -109,6 +112,7 @@ struct Reference {
 };
 Reference mainReference;
 Reference renderingReference;
+std::shared_ptr<Connection> spare;  // to the main display's server
 
 bool isSocketWatched = false;
 
@@ -197,6 +201,10 @@ std::shared_ptr<Connection> OpenOnce(const char* name) {
 }
 
 std::shared_ptr<Connection> Open(const char* name) {
+    if (XServer_Ask(name, XServerOwner::Anybody) == XServerState::Silent) {
+        Warning("XConnection: The X server \"%s\" doesn't answer.\n", name != nullptr ? name : "");
+        return nullptr;
+    }
     std::shared_ptr<Connection> connection = OpenOnce(name);
     if (connection) {
         return connection;
@@ -274,8 +282,10 @@ void XConnection_Init() {
 
 void XConnection_Exit() {
     UnwatchSocket();
+    spare.reset();
     mainReference = {};
     renderingReference = {};
+    XServer_StopWatching();
     ReservedFds& reserved = GetReservedFds();
     const ExclLockScope lock(reserved.lock);
     reserved.fds.clear();
@@ -304,11 +314,20 @@ void XConnection_UnreferenceDisplay() {
         MKSXlib_XSync(display, kXFalse);
         UnwatchSocket();
         MKSXInput_Exit(display);
+        spare.reset();
         mainReference = {};
     }
 }
 
 Display* XConnection_GetDisplay() { return mainReference.GetDisplay(); }
+
+int XConnection_GetSpareSocket() {
+    const char* const name = MKSXlib_DisplayString(mainReference.GetDisplay());
+    if (spare == nullptr && name != nullptr) {
+        spare = Open(name);
+    }
+    return spare == nullptr ? -1 : MKSXlib_ConnectionNumber(spare->display);
+}
 
 bool XConnection_ReferenceRenderingDisplay(const char* name) {
     MKS_Log(2, "XConnection: Attempting to reference Rendering Display: %s\n",
@@ -359,14 +378,6 @@ namespace {
 constexpr int kMaxServers = 10;
 constexpr int kScreensPerServer = 4;  // names for those that aren't there do no harm
 
-// A server that was killed leaves its socket behind.
-bool IsServerRunning(int number) {
-    sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
-    snprintf(address.sun_path, sizeof address.sun_path, "/tmp/.X11-unix/X%d", number);
-    const Descriptor fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    return connect(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-}
-
 }  // namespace
 
 std::vector<std::string> XConnection_BuildRenderingDisplayStringList(size_t maxNames) {
@@ -377,14 +388,19 @@ std::vector<std::string> XConnection_BuildRenderingDisplayStringList(size_t maxN
         int number;
         const std::string_view name = entry->d_name;
         const auto parsed = std::from_chars(name.data() + 1, name.data() + name.size(), number);
-        if (name[0] != 'X' || parsed.ec != std::errc{} || !IsServerRunning(number)) {
+        if (name[0] != 'X' || parsed.ec != std::errc{}) {
+            continue;
+        }
+        // A server that was killed leaves its socket behind, and anybody may put one there.
+        const std::string server = "unix:" + std::to_string(number);
+        if (XServer_Ask(server.c_str(), XServerOwner::UserOrRoot) != XServerState::Alive) {
             continue;
         }
         if (numServers++ == kMaxServers) {
             break;
         }
         for (int screen = 0; screen < kScreensPerServer && names.size() < maxNames; screen++) {
-            names.push_back("unix:" + std::to_string(number) + "." + std::to_string(screen));
+            names.push_back(server + "." + std::to_string(screen));
         }
     }
     return names;

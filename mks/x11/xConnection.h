@@ -26,6 +26,10 @@ void XConnection_Exit();
 void XConnection_UnreferenceDisplay();
 Display* XConnection_GetDisplay();  // null while it isn't open
 
+// The socket of another connection to the main display's server, for requests that can't go through
+// the X library (xRescue.h). -1 when there can't be one. Open until the main display is closed.
+int XConnection_GetSpareSocket();
+
 // `name` counts only when the display isn't open yet; null is the environment's.
 [[nodiscard]] bool XConnection_ReferenceRenderingDisplay(const char* name);
 void XConnection_UnreferenceRenderingDisplay();

@@ -46,6 +46,7 @@ bool MakeModifierMaps() {
         Warning("XINFO Cannot create X server empty modifier keymap.\n");
         return false;
     }
+    std::copy_n(kUsualModifiers[ShiftMapIndex], kEmptyKeys, xinfo.emptyModifierMap->modifiermap);
     xinfo.defaultModifierMap = MakeEmptyMap(kUsualKeys);
     if (xinfo.defaultModifierMap == nullptr) {
         Warning("XINFO Cannot create X server default modifier keymap.\n");

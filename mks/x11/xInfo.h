@@ -15,6 +15,8 @@ struct XInfo {
     bool xorgCompatible = false;
     bool xkbAvailable = false;
     bool xtestAvailable = false;
+    // But for Shift: programs that type for the user look there for its key, and no shortcut needs
+    // it alone.
     XModifierKeymap* emptyModifierMap = nullptr;
     XModifierKeymap* defaultModifierMap = nullptr;
     Cursor invisibleCursor = 0;

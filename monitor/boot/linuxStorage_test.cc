@@ -399,6 +399,48 @@ TEST(LinuxHotPlug, DisksComeAndGo) {
     guest.PowerOff();
 }
 
+// The guest's drivers let go of their controllers and look for their registers anew, while a client
+// plugs disks. Debug builds end themselves when somebody takes locks in a wrong order.
+TEST(LinuxHotPlug, DisksComeAndGoWhileDriversDo) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    LinuxGuest guest(Attach("ide0:0", LinuxGuest::kDisk) +
+                     "numvcpus = 2\nahci.port.hotplug.enabled = TRUE\nsata0.present = TRUE\n"
+                     "nvme0.present = TRUE\nscsi0.present = TRUE\n"
+                     "scsi0.virtualDev = lsisas1068\n");
+    const std::vector<std::string> units = {"sata0:1", "nvme0:1", "scsi0:1", "sata0:2"};
+    for (size_t i = 0; i < units.size(); i++) {
+        ASSERT_TRUE(guest.MakeDisk(std::to_string(i) + ".vuvu", 20));
+    }
+    ASSERT_TRUE(guest.Boot());
+    guest.Run(R"(
+repeat() { while [ ! -e /tmp/stop ]; do "$@"; done >/dev/null 2>&1; touch /tmp/done$1; }
+reload() { modprobe -r $1; modprobe $1; }
+replug() {
+    for device in /sys/bus/pci/devices/*; do
+        [ $(cat $device/class) != 0x010802 ] ||
+            { echo 1 >$device/remove; echo 1 >/sys/bus/pci/rescan; }
+    done
+}
+repeat reload nvme & repeat replug &)");
+    for (int round = 0; round < 3; round++) {
+        std::vector<std::string> add, remove;
+        for (size_t i = 0; i < units.size(); i++) {
+            add.push_back("Disk.SetBackingInfo deviceLabel=" + units[i] +
+                          " backingPathName=" + guest.Path(std::to_string(i) + ".vuvu"));
+            add.push_back("Disk.SetPresent present=true deviceLabel=" + units[i]);
+            remove.push_back("Disk.SetPresent present=false deviceLabel=" + units[i]);
+        }
+        guest.Plug(add);
+        guest.Plug(remove);
+    }
+    guest.Run(
+        "touch /tmp/stop; until [ -e /tmp/donereload -a -e /tmp/donereplug ]; do sleep 1; done");
+    guest.PowerOff();
+}
+
 TEST(LinuxHotPlug, AdaptersComeAndGo) {
     SKIP_WITHOUT_LINUX();
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {

@@ -209,6 +209,16 @@ head -c 200000 /dev/urandom >/tmp/manifest
     EXPECT_THAT(guest.Ask("Disk"), Optional(testing::Not(HasSubstr("scsi0:1"))));
     EXPECT_THAT(guest.Log(), HasSubstr("Merged change tracking information"));
 
+    // One that is cancelled doesn't wait for a guest that takes long to come to rest.
+    guest.Run("rm -f /tmp/stop*");
+    EXPECT_THAT(guest.Ask(take + "never >" + guest.Path("cancelled") + " 2>&1 &"),
+                Optional(std::string()));
+    guest.Run("until [ -e /tmp/stop ]; do sleep 0.1; done");
+    EXPECT_THAT(guest.Ask("Snapshot.TakeCancel"), Optional(std::string()));
+    EXPECT_TRUE(RunOnHost("timeout 100 sh -c 'until grep -q cancelled " + guest.Path("cancelled") +
+                          "; do sleep 0.1; done'"));
+    guest.Run("touch /tmp/stopped; until grep -q rest /data/state; do sleep 0.1; done");
+
     // Without a snapshot.
     guest.Run(writer);
     EXPECT_THAT(guest.Ask("GuestQuiesce.Begin quiesceFS=true"), Optional(std::string()));

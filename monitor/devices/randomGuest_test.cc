@@ -130,6 +130,7 @@ svga.present = "TRUE"
 svga.autodetect = "FALSE"
 svga.vramSize = "4194304"
 vmci0.present = "TRUE"
+usb_xhci.present = "TRUE"
 )";
 
 // What only machines with EFI firmware have. A TPM is for encrypted ones.

@@ -14,7 +14,8 @@ void MKS_SetOutputGPUCaps();  // the screens' start-up then prints what the host
 // Nests. Any thread.
 void MKS_Release(bool release);
 void MKS_ResetGrab();  // gives them back once
-// Panic calls this on any thread, with any lock held: it must neither wait nor fail.
+// Panic calls this on any thread, with any lock held, and so does the handler of a signal that ends
+// the process. It waits for two seconds at most.
 void MKS_PanicRelease();
 
 // When the user last pressed a key or moved the mouse, in microseconds of the monotonic clock.

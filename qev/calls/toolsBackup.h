@@ -30,6 +30,9 @@ void ToolsBackup_QuiesceFileSystem(ToolsBackupDoneFn done, void* data, const std
 // The snapshot has been taken, or has failed. When the guest has lost its rest since, `done` gets
 // SNAPSHOT_E_QUIESCINGERROR.
 void ToolsBackup_EndQuiesce(int32_t uid, SnapshotError error, ToolsBackupDoneFn done, void* data);
+// Whoever waits for one of these answers, gets SNAPSHOT_E_CANCELLED as soon as the guest is told,
+// or after some seconds. Not for a quiesce without a snapshot.
+void ToolsBackup_Cancel();
 // It is complete. Where no guest waits for that, `done` gets the error back at once.
 void ToolsBackup_SnapshotCompleted(int32_t uid, SnapshotError error, ToolsBackupDoneFn done,
                                    void* data);

@@ -160,6 +160,7 @@ void Take(Device*, const ZoradRequest& request, const std::optional<std::string>
 bool TakeCancel(Device*) {
     if (currentTake != nullptr) {
         currentTake->cancelled = true;
+        SnapshotQEV_CancelTake(currentTake);
     }
     return true;
 }

@@ -560,6 +560,14 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
                          PollRTime, 0, nullptr) == PollSuccess);
 }
 
+void SnapshotQEV_CancelTake(const void* data) {
+    const auto request = std::ranges::find(requests, data, &Request::data);
+    if (request != requests.end() && (*request)->awaitsGuest &&
+        (*request)->Has(SNAPSHOT_QEV_QUIESCED)) {
+        ToolsBackup_Cancel();
+    }
+}
+
 void SnapshotQEVEndTakes() {
     const std::vector<Request*> waiting = requests;
     for (Request* const request : waiting) {

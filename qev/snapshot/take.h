@@ -39,6 +39,10 @@ struct SnapshotQEVTakeParams {
 // The messages of a failure are pending when `done` runs.
 void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params);
 
+// The progress function of the take with this `data` cancels from now on. It isn't called while the
+// take waits for the guest, which this ends.
+void SnapshotQEV_CancelTake(const void* data);
+
 SnapshotError SnapshotQEV_Delete(std::span<const int32_t> uids, SnapshotChildren children);
 
 // The machine is powered off.

@@ -33,10 +33,12 @@
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
 #include "qev/main/device/device.h"
+#include "qev/tools/backup/throttledJob.h"
 #include "qev/tools/install/toolsUpgrade.h"
 #include "qev/tools/rpc/xdrBuf.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/vmdb/qevVmdb.h"
+#include "qev/zorad/zoradStub.h"
 #include "zorad/modules/GuestInfo.h"
 #include "zorad/modules/GuestPeriodic.h"
 #include "zorad/modules/GuestStats.h"
@@ -395,11 +397,26 @@ uint32_t TakeStats(GuestStatsFields* fields, std::span<const uint8_t> rest) {
 
 // Clients can ask not to be told more often than they care.
 bool IsNotificationDue(const GuestStatsFields& fields) {
-    // A guest that reports without a pause doesn't have everything published as often.
-    const int64_t intervalS = std::max<int64_t>(fields.notificationTime, 1);
     return guestInfo.hasNews && fields.notificationTime >= 0 &&
-           fields.lastEvalTime >= guestInfo.lastNotification + intervalS;
+           fields.lastEvalTime >= guestInfo.lastNotification + fields.notificationTime;
 }
+
+void PublishStats() {
+    const RecLockScope lock(Device_GetDefaultLock());
+    if (guestInfo.stats == nullptr) {
+        return;
+    }
+    const GuestStatsFields& fields = *GuestStats_GetFields(guestInfo.stats);
+    if (IsNotificationDue(fields)) {
+        guestInfo.lastNotification = fields.lastEvalTime;
+        guestInfo.hasNews = false;
+        GuestStats_Put(guestInfo.stats);
+    } else {
+        ZoradStub_PutQuietly(guestInfo.stats);
+    }
+}
+// A guest may report without a pause.
+ThrottledJob publishStats(PublishStats, 1'000'000);
 
 bool TakeMemInfo(const char*, std::string_view data, std::string* reply) {
     constexpr size_t kHeaderSize = 112;
@@ -419,11 +436,7 @@ bool TakeMemInfo(const char*, std::string_view data, std::string* reply) {
         return true;
     }
     guestInfo.hasNews |= TakeStats(fields, records) != 0;
-    if (IsNotificationDue(*fields)) {
-        guestInfo.lastNotification = fields->lastEvalTime;
-        guestInfo.hasNews = false;
-        GuestStats_Put(guestInfo.stats);
-    }
+    publishStats.Request();
     return true;
 }
 
@@ -494,6 +507,7 @@ void PowerOff(Device* device) {
         const RecLockScope lock(device->lock);
         guestInfo = {};
     }
+    publishStats.Finish();
     Device_DefaultPowerOff(device);
 }
 constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff};

@@ -327,7 +327,8 @@ TEST_F(Tools, GuestInformationIsChecked) {
         EXPECT_EQ(Ask("SetGuestInfo", test.arguments), test.reply) << test.arguments;
     }
 
-    // Statistics with ever new ids.
+    // Statistics with ever new ids. Clients that don't want to be told find them all the same.
+    GuestStats_GetFields(Device_Lookup("GuestStats"))->notificationTime = -1;
     const std::string entry = "\x2E\0\0\0\x0A\0_tools/v1\0\x02\0"s;
     for (uint16_t id = 2; id < 1'500; ++id) {
         const std::string bytes = {static_cast<char>(id), static_cast<char>(id >> 8)};
@@ -336,6 +337,12 @@ TEST_F(Tools, GuestInformationIsChecked) {
                   "ok ");
     }
     EXPECT_EQ(GuestStats_GetFields(Device_Lookup("GuestStats"))->guestStats.size(), 1'024u);
+    Settle();
+    int32_t count = 0;
+    EXPECT_GE(Vmdb_CountArrayElements(QEVVmdb_AllocCtx().get(),
+                                      "qev/zorad/fields/GuestStats/guestStats/#", &count),
+              0);
+    EXPECT_EQ(count, 1'024);
 }
 
 // Every command, in any order and with any arguments, while clients ask for power operations.

@@ -251,6 +251,14 @@ void ZoradStub_PublishModule(const char* name) {
 }
 
 bool ZoradStub_Put(Device* device) {
+    const bool ok = ZoradStub_PutQuietly(device);
+    if (device != nullptr && Zorad_GetFields(device) != nullptr) {
+        Zorad_NotifyChange(device);
+    }
+    return ok;
+}
+
+bool ZoradStub_PutQuietly(Device* device) {
     const void* const fields = device != nullptr ? Zorad_GetFields(device) : nullptr;
     if (fields == nullptr) {
         return true;
@@ -273,6 +281,5 @@ bool ZoradStub_Put(Device* device) {
             Log("VMDB update %s_Put failed\n", module.name);
         }
     }
-    Zorad_NotifyChange(device);
     return error >= 0;
 }

@@ -34,6 +34,8 @@ void ZoradStub_VmdbDispatch(std::string_view operation, const ZoradRequest& requ
 void ZoradStub_TransportDispatch(std::string_view operation, const ZoradRequest& request);
 void ZoradStub_Refresh(Device* device);
 bool ZoradStub_Put(Device* device);
+// The same for changes of which no client is to be told. They are seen by those who look.
+bool ZoradStub_PutQuietly(Device* device);
 void ZoradStub_PublishModule(const char* name);
 
 template <typename Fields, typename Table>

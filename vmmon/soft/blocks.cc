@@ -213,8 +213,7 @@ Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
 // decoded on its own: it isn't in memory or near the end of its segment.
 bool FindCodePage(CPU& cpu) {
     const uint64_t linear = cpu.RIP() + cpu.windows[CS].base;
-    const TLB::Entry& entry = cpu.tlb->EntryOf(linear);
-    const uint64_t& tag = entry.tags[static_cast<size_t>(Access::Fetch)];
+    const uint64_t& tag = cpu.tlb->Code(linear).tag;
     const uint64_t page = linear & ~(kPageSize - 1);
     if (tag != page && (cpu.Is64Bit() || cpu.RIP() + kBlockBytes <= cpu.segments[CS].limit) &&
         (cpu.Is64Bit() || linear <= UINT32_MAX)) [[unlikely]] {
@@ -228,8 +227,8 @@ bool FindCodePage(CPU& cpu) {
 // of its segment.
 SOFT_INLINE Blocks::Block* Blocks::Find(CPU& cpu) {
     const uint64_t linear = cpu.RIP() + cpu.windows[CS].base;
-    const TLB::Entry& entry = cpu.tlb->EntryOf(linear);
-    const auto* const host = reinterpret_cast<const uint8_t*>(linear + entry.distance);
+    const auto* const host =
+        reinterpret_cast<const uint8_t*>(linear + cpu.tlb->Code(linear).distance);
     Block* block = storage_->table[TableIndexOf(host)];
     if (block == nullptr || block->tag != (reinterpret_cast<uintptr_t>(host) | cpu.modeTag) ||
         !block->Matches(host)) [[unlikely]] {
@@ -250,7 +249,7 @@ SOFT_INLINE Blocks::Block* Blocks::Find(CPU& cpu) {
 bool Blocks::RunCompiled(CPU& cpu) {
     cpu.codeTag = CodeTagOf(cpu);
     const uint64_t rip = cpu.RIP();
-    const auto* const host = reinterpret_cast<const uint8_t*>(rip + cpu.tlb->EntryOf(rip).distance);
+    const auto* const host = reinterpret_cast<const uint8_t*>(rip + cpu.tlb->Code(rip).distance);
     return cpu.codeTag != 0 && compiler_->Run(host) == Compiler::Outcome::Ran;
 }
 

@@ -87,12 +87,12 @@ void NoteAccess(CPU& cpu, uint64_t linear, unsigned bytes, Access access) {
     });
 }
 
-void HideWatched(const Debugging& debugging, uint64_t page, TLB::Entry* entry) {
+void HideWatched(const Debugging& debugging, uint64_t page, DataTranslation* entry) {
     for (const Access access : {Access::Read, Access::Write}) {
         ForEachPoint(PointsFor(debugging, access), [&](unsigned point) {
             const uint64_t start = debugging.addresses[point];
             if (start < page + kPageSize && page < start + debugging.bytes[point]) {
-                entry->tags[static_cast<size_t>(access)] = TLB::kNoPage;
+                entry->tags[static_cast<size_t>(access)] = kNoPage;
             }
         });
     }

@@ -49,7 +49,7 @@ bool MeetsBreakpoint(CPU& cpu);
 // An access that isn't in the TLB. Guest code is left behind the instruction if it is watched.
 void NoteAccess(CPU& cpu, uint64_t linear, unsigned bytes, Access access);
 // Takes the accesses to a page that are watched out of its entry.
-void HideWatched(const Debugging& debugging, uint64_t page, TLB::Entry* entry);
+void HideWatched(const Debugging& debugging, uint64_t page, DataTranslation* entry);
 
 // True when guest code is to be left, which the run record then tells.
 bool TakeDebugExit(CPU& cpu, kvm_run* run);

@@ -72,6 +72,7 @@ inline Privilege PrivilegeOf(unsigned level) {
 // Translates an access within a page, by the TLB or else the tables, and enters it in the TLB.
 Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privilege privilege);
 void DropTranslations(CPU& cpu);
+void DropLocalTranslations(CPU& cpu);  // but those of global pages
 
 // Up to a page.
 void ReadLinear(CPU& cpu, uint64_t linear, void* data, unsigned bytes, Privilege privilege);
@@ -123,10 +124,11 @@ SOFT_INLINE void NoteStore(CPU& cpu, const void* host) {
 template <Access kAccess>
 SOFT_INLINE bool FindHost(CPU& cpu, SegmentName name, uint64_t offset, unsigned bytes,
                           void** host) {
+    static_assert(kAccess != Access::Fetch);
     constexpr auto kKind = static_cast<size_t>(kAccess);
     const SegmentWindow& window = cpu.windows[name];
     const uint64_t linear = offset + window.base;
-    const TLB::Entry& entry = cpu.tlb->EntryOf(linear);
+    const DataTranslation& entry = cpu.tlb->Data(linear);
     *host = reinterpret_cast<void*>(linear + entry.distance);
     return __builtin_expect(offset < window.end[kKind], true) &&
            __builtin_expect(entry.tags[kKind] == ((linear + bytes - 1) & ~(kPageSize - 1)), true);

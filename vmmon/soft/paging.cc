@@ -14,6 +14,7 @@ constexpr uint64_t kPageUser = 1 << 2;
 constexpr uint64_t kPageAccessed = 1 << 5;
 constexpr uint64_t kPageDirty = 1 << 6;
 constexpr uint64_t kPageLarge = 1 << 7;
+constexpr uint64_t kPageGlobal = 1 << 8;
 constexpr uint64_t kLargePagePAT = 1 << 12;
 constexpr uint64_t kPageNoExecute = uint64_t{1} << 63;
 constexpr uint64_t kPageAddress = 0x000FFFFFFFFFF000;
@@ -43,8 +44,7 @@ constexpr unsigned kDirectoryLevel = 1;  // the only one with large pages; page 
 struct Mapping {
     uint64_t physical;
     bool writable;  // without a look at the tables
-    bool executable;
-    bool isLarge;
+    TLB::Kind kind;
 };
 
 class Walk {
@@ -163,18 +163,18 @@ std::optional<Mapping> Walk::Run() {
     if (!Mark(steps[level], kPageAccessed | (writes ? kPageDirty : 0))) {
         return {};
     }
+    const bool isGlobal = (steps[level].entry & kPageGlobal) != 0 && (cpu_.cr4 & kCR4PGE) != 0;
     const uint64_t offsetMask = (uint64_t{1} << ShiftOf(level)) - 1;
     return Mapping{.physical = (table & ~offsetMask) | (linear_ & offsetMask),
                    .writable = writable && (writes || (steps[level].entry & kPageDirty) != 0),
-                   .executable = executable,
-                   .isLarge = isLarge};
+                   .kind = {.isLarge = isLarge, .isGlobal = isGlobal}};
 }
 
 // A walk is repeated when it loses a race for an entry, or when it has marked an entry that it uses
 // on two levels. The races end when the other processors are kicked.
 Mapping FindMapping(CPU& cpu, uint64_t linear, Access access, Privilege privilege) {
     if ((cpu.cr0 & kCR0PG) == 0) {
-        return {.physical = linear, .writable = true, .executable = true};
+        return {.physical = linear, .writable = true, .kind = {}};
     }
     for (;;) {
         if (const std::optional<Mapping> mapping = Walk(cpu, linear, access, privilege).Run()) {
@@ -188,11 +188,14 @@ Mapping FindMapping(CPU& cpu, uint64_t linear, Access access, Privilege privileg
 Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privilege privilege) {
     TLB& tlb = privilege == Privilege::User ? cpu.userTLB : cpu.supervisorTLB;
     const uint64_t page = linear & ~(kPageSize - 1);
-    if (const TLB::Entry& entry = tlb.EntryOf(linear);
-        entry.tags[static_cast<size_t>(access)] == page) {
-        return {.physical = 0,
-                .host = reinterpret_cast<uint8_t*>(linear + entry.distance),
-                .bytes = bytes};
+    const DataTranslation& data = tlb.Data(linear);
+    const CodeTranslation& code = tlb.Code(linear);
+    const bool isFetch = access == Access::Fetch;
+    if ((isFetch ? code.tag : data.tags[static_cast<size_t>(access)]) == page) {
+        return {
+            .physical = 0,
+            .host = reinterpret_cast<uint8_t*>(linear + (isFetch ? code.distance : data.distance)),
+            .bytes = bytes};
     }
     if (!IsCanonical(linear)) {
         Raise(kGeneralProtection);
@@ -210,21 +213,29 @@ Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privil
         slot->NoteWrite(mapping.physical);
     }
     uint8_t* const host = slot->HostAddress(mapping.physical);
-    const bool writable =
-        mapping.writable && slot->IsWritable() && slot->IsWriteNoted(mapping.physical);
-    TLB::Entry entry = {
-        .tags = {page, writable ? page : TLB::kNoPage, mapping.executable ? page : TLB::kNoPage},
-        .distance = reinterpret_cast<uintptr_t>(host) - linear};
-    if (watchesData) [[unlikely]] {
-        HideWatched(cpu.debugging, page, &entry);
+    const uintptr_t distance = reinterpret_cast<uintptr_t>(host) - linear;
+    if (isFetch) {
+        tlb.Insert(linear, CodeTranslation{page, distance}, mapping.kind);
+    } else {
+        const bool writable =
+            mapping.writable && slot->IsWritable() && slot->IsWriteNoted(mapping.physical);
+        DataTranslation entry = {{page, writable ? page : kNoPage}, distance};
+        if (watchesData) [[unlikely]] {
+            HideWatched(cpu.debugging, page, &entry);
+        }
+        tlb.Insert(linear, entry, mapping.kind);
     }
-    tlb.Insert(linear, entry, mapping.isLarge);
     return {.physical = mapping.physical, .host = host, .bytes = bytes};
 }
 
 void DropTranslations(CPU& cpu) {
     cpu.supervisorTLB.DropAll();
     cpu.userTLB.DropAll();
+}
+
+void DropLocalTranslations(CPU& cpu) {
+    cpu.supervisorTLB.DropLocal();
+    cpu.userTLB.DropLocal();
 }
 
 }  // namespace soft

@@ -6,6 +6,7 @@
 
 #include "devices/svga/cmd/svgaFence.h"
 #include "devices/svga/memory/svgaMob.h"
+#include "devices/svga/svgaPci.h"
 #include "devices/svga/svgaShared.h"
 #include "lib/misc/page.h"
 #include "lib/svga/svga3dSurface.h"
@@ -31,7 +32,7 @@ uint64_t Translate(uint64_t page) {
 uint32_t SVGAGart_GetMob() { return gartMob; }
 
 uint32_t SVGAGart_GetMaxPages() {
-    return std::min(kMaxPages, static_cast<uint32_t>(svgaUser.frameBufferBytes / kPageSize));
+    return std::min(kMaxPages, static_cast<uint32_t>(SVGAPci_GetFrameBufferWindow() / kPageSize));
 }
 
 void SVGAGart_SetMob(uint32_t mobid) { gartMob = mobid; }

@@ -124,7 +124,10 @@ uint32_t SVGACursor_AlphaSize(const SVGADefineAlphaCursor& command) {
 
 bool SVGACursor_DefineColor(const SVGADefineCursor& command, std::span<const uint32_t> data) {
     uint32_t depth = command.andDepth != 1 ? command.andDepth : command.xorDepth;
-    depth = depth != 1 ? depth : svgaUser.shared->Get(SVGA_REG_BITS_PER_PIXEL);
+    if (depth == 1) {  // black and white, which a palette of 8 bits may not have
+        depth = svgaUser.shared->Get(SVGA_REG_BITS_PER_PIXEL);
+        depth = depth != 8 ? depth : 32;
+    }
     if (!IsCursorDepth(depth)) {
         return false;
     }

@@ -1,17 +1,21 @@
 #include "lib/misc/host/tcpPeer.h"
 
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <optional>
+#include <sstream>
 #include <string>
 
+#include "lib/misc/descriptor.h"
 #include "lib/misc/host/id.h"
 
 namespace {
@@ -77,12 +81,48 @@ std::optional<End> ParseEnd(const char* address, unsigned port) {
     return end;
 }
 
+// The host's tables of sockets, and who is meant by their users.
+struct Tables {
+    std::array<std::string, 2> texts;
+    uid_t self;
+};
+
+std::string ReadFromStart(int fd) {
+    std::string text;
+    std::array<char, 4096> part;
+    for (ssize_t length;
+         (length = pread(fd, part.data(), part.size(), static_cast<off_t>(text.size()))) > 0;) {
+        text.append(part.data(), static_cast<size_t>(length));
+    }
+    return text;
+}
+
+Tables ReadTables() {
+    constexpr std::array kPaths = {"/proc/net/tcp", "/proc/net/tcp6"};
+    Tables tables = {.texts = {}, .self = Id_GetHostUser(getuid())};
+    const char* const opened = tables.self != getuid() ? secure_getenv(TCP_PEER_TABLES) : nullptr;
+    std::array<int, 2> fds = {-1, -1};
+    if (opened != nullptr && sscanf(opened, "%d %d", &fds[0], &fds[1]) > 0) {
+        std::ranges::transform(fds, tables.texts.begin(), ReadFromStart);
+        if (!tables.texts[0].empty()) {  // else the variable is older than the process
+            return tables;
+        }
+    }
+    tables.self = getuid();
+    for (size_t i = 0; i < kPaths.size(); i++) {
+        if (const Descriptor table(open(kPaths[i], O_RDONLY | O_CLOEXEC)); table) {
+            tables.texts[i] = ReadFromStart(table.Get());
+        }
+    }
+    return tables;
+}
+
 // The user whose socket is connected from `from` to `to`. A socket that its process has closed has
 // no user any more, and the table says root for it.
-std::optional<uid_t> FindUser(const End& from, const End& to) {
+std::optional<uid_t> FindUser(const Tables& tables, const End& from, const End& to) {
     constexpr unsigned kEstablished = 1;
-    for (const char* const table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
-        std::ifstream rows(table);
+    for (const std::string& table : tables.texts) {
+        std::istringstream rows(table);
         for (std::string row; std::getline(rows, row);) {
             char local[33];
             char remote[33];
@@ -104,10 +144,6 @@ std::optional<uid_t> FindUser(const End& from, const End& to) {
     return std::nullopt;
 }
 
-bool IsOwn(uid_t user) {
-    return !Id_IsUnknownOwner(user) && (user == 0 || user == getuid() || user == geteuid());
-}
-
 }  // namespace
 
 TcpPeer TcpPeer_Find(int socketFd) {
@@ -122,10 +158,13 @@ TcpPeer TcpPeer_Find(int socketFd) {
         return TcpPeer::Remote;
     }
     for (int i = 0; i < kAttempts; i++) {
-        if (const std::optional<uid_t> user = FindUser(*there, *here)) {
+        const Tables tables = ReadTables();
+        if (const std::optional<uid_t> user = FindUser(tables, *there, *here)) {
             // While the connection lasts, nobody else can have its two ends.
             const bool isConnected = GetEnd(socketFd, getpeername).has_value();
-            return isConnected && IsOwn(*user) ? TcpPeer::Own : TcpPeer::Stranger;
+            const bool isOwn = *user == tables.self || *user == 0;
+            return isConnected && isOwn && !Id_IsUnknownOwner(*user) ? TcpPeer::Own
+                                                                     : TcpPeer::Stranger;
         }
     }
     return TcpPeer::Stranger;

@@ -13,6 +13,11 @@ enum class TcpPeer {
 // Of an accepted connection. Take it before anything that the peer has sent is acted on.
 //
 // In a user namespace, where ./run starts qev for an ordinary user, all other users look the same,
-// so there root is a stranger, too. Whoever has closed the connection already is one as well: its
-// bytes may still be there to read, but nobody knows their sender any more.
+// so there root would be a stranger, too. But the host's tables tell users as whoever has opened
+// them knows them: ./run opens them outside, and names their descriptors, first that for IPv4, in
+// the environment as TCP_PEER_TABLES.
+//
+// Whoever has closed the connection already is a stranger: its bytes may still be there to read,
+// but nobody knows their sender any more.
+inline constexpr char TCP_PEER_TABLES[] = "ZORVAN_TCP_TABLES";
 TcpPeer TcpPeer_Find(int socketFd);

@@ -1,11 +1,14 @@
 #include "lib/misc/host/tcpPeer.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <optional>
+#include <string>
 
 #include "lib/misc/descriptor.h"
 #include "lib/misc/testing/userNamespace.h"
@@ -89,10 +92,19 @@ TEST(TcpPeer, DoesNotTrustWhoHasGone) {
 }
 
 TEST(TcpPeer, KnowsOnlyItsUserInANamespace) {
-    const Connection connection = Connect(AF_INET, AF_INET);  // of root, or of his outside
+    const Connection connection = Connect(AF_INET, AF_INET);  // of root
+    const Connection ofOther = Connect(AF_INET, AF_INET);
+    GiveAway(ofOther);
+    const Descriptor table(open("/proc/net/tcp", O_RDONLY | O_CLOEXEC));
     const std::optional<bool> isRight = UserNamespace_Run([&](uid_t) {
         const bool isOfRoot = getuid() == 0 && Find(connection) == TcpPeer::Stranger;
-        return isOfRoot && Find(Connect(AF_INET, AF_INET)) == TcpPeer::Own;
+        if (!isOfRoot || Find(Connect(AF_INET, AF_INET)) != TcpPeer::Own) {
+            return false;
+        }
+        // With the tables from outside it knows root, and still nobody else.
+        setenv(TCP_PEER_TABLES, std::to_string(table.Get()).c_str(), 1);
+        return Find(connection) == TcpPeer::Own && Find(ofOther) == TcpPeer::Stranger &&
+               Find(Connect(AF_INET, AF_INET)) == TcpPeer::Own;
     });
     if (!isRight || geteuid() != 0) {
         GTEST_SKIP() << "needs root, and a host that permits user namespaces";

@@ -1,5 +1,7 @@
 #include "mks/lib/shaders/shaderTransPS.h"
 
+#include <utility>
+
 #include "mks/lib/shaders/shaderTransMain.h"
 #include "mks/lib/shaders/shaderTransServices.h"
 #include "mks/lib/stateFFP/stateFFPPixelOps.h"
@@ -46,6 +48,7 @@ class PixelShader : public ShaderTransMain {
     const bool hasKnownShaders_;
     VMGIEmitOperand color_;  // oC0, or the temporary that stands for it until the end
     std::array<VMGIEmitOperand, 12> inputs_{};  // of model 3
+    std::array<uint8_t, 12> inputMasks_{};      // components that the first one has
 };
 
 bool PixelShader::Begin() {
@@ -114,10 +117,25 @@ bool PixelShader::DeclareInput(uint32_t usage, uint32_t reg) {
     }
     const VMGISemanticName name =
         VMGI_SemanticFromDeclUsage(Legacy_Usage(usage), Legacy_UsageIndex(usage));
-    inputs_[number] = Input(name.semantic, name.index,
-                            Legacy_Usage(usage) == STATEFFP_USAGE_COLOR ? VMGI_INTERPOLATION_COLOR
-                            : (reg & kCentroid) != 0 ? VMGI_INTERPOLATION_LINEAR_CENTROID
-                                                     : VMGI_INTERPOLATION_LINEAR);
+    const VMGIEmitOperand input =
+        Input(name.semantic, name.index,
+              Legacy_Usage(usage) == STATEFFP_USAGE_COLOR ? VMGI_INTERPOLATION_COLOR
+              : (reg & kCentroid) != 0                    ? VMGI_INTERPOLATION_LINEAR_CENTROID
+                                                          : VMGI_INTERPOLATION_LINEAR);
+    VMGIEmitOperand& known = inputs_[number];
+    if (!IsSet(known)) {
+        known = input;
+        inputMasks_[number] = Legacy_WriteMask(reg);
+        return true;
+    }
+    // Several share the register, each with its components.
+    if (known.file != VMGI_FILE_TEMP) {
+        const VMGIEmitOperand first = std::exchange(known, VMGIEmit_AllocTemp(Program()));
+        Emit(VMGI_OP_MOV, VMGI_Masked(known, inputMasks_[number]), {first});
+    }
+    if (Legacy_WriteMask(reg) != 0) {
+        Emit(VMGI_OP_MOV, VMGI_Masked(known, Legacy_WriteMask(reg)), {input});
+    }
     return true;
 }
 

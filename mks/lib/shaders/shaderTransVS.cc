@@ -62,7 +62,17 @@ class VertexShader : public ShaderTransMain {
     VMGIEmitOperand pointSize_;
     VMGIEmitOperand address_;  // a0
     std::array<std::optional<uint32_t>, 16> inputUsages_;
-    std::array<VMGIEmitOperand, 12> outputs_{};  // of model 3
+    // Of model 3. Several may share a register, each with its components: then a temporary stands
+    // for it until the end.
+    struct Part {
+        VMGIEmitOperand output;
+        uint8_t mask;
+    };
+    struct OutputRegister {
+        VMGIEmitOperand operand;
+        std::vector<Part> parts;
+    };
+    std::array<OutputRegister, 12> outputs_;
 };
 
 // What must be known before the first instruction.
@@ -132,8 +142,9 @@ ShaderTransMain::Operand VertexShader::Destination(uint32_t token, uint32_t addr
         case LEGACY_REG_OUTPUT:
             if (Model() < kModel3 && number < kTexCoordOutputs) {
                 dst = Output(VMGI_SEMANTIC_GENERIC, number);
-            } else if (Model() >= kModel3 && number < outputs_.size() && IsSet(outputs_[number])) {
-                dst = outputs_[number];
+            } else if (Model() >= kModel3 && number < outputs_.size() &&
+                       IsSet(outputs_[number].operand)) {
+                dst = outputs_[number].operand;
             }
             break;
         default:
@@ -182,9 +193,13 @@ bool VertexShader::Declare(uint32_t usage, uint32_t reg) {
             }
             const VMGISemanticName name =
                 VMGI_SemanticFromDeclUsage(Legacy_Usage(usage), Legacy_UsageIndex(usage));
-            outputs_[number] = Output(name.semantic, name.index);
-            if (clipPlanes_ != 0 && name.semantic == VMGI_SEMANTIC_POSITION) {
-                outputs_[number] = Once(&position_);
+            const bool isKept = clipPlanes_ != 0 && name.semantic == VMGI_SEMANTIC_POSITION;
+            OutputRegister& output = outputs_[number];
+            output.parts.push_back({Output(name.semantic, name.index), Legacy_WriteMask(reg)});
+            if (output.parts.size() == 1) {
+                output.operand = isKept ? Once(&position_) : output.parts[0].output;
+            } else if (output.parts.size() == 2) {
+                output.operand = VMGIEmit_AllocTemp(Program());
             }
             return Legacy_Usage(usage) < STATEFFP_USAGE_COUNT;
         }
@@ -256,6 +271,13 @@ ShaderTransMain::Result VertexShader::TranslateOwn(const ShaderTransInstruction&
 }
 
 void VertexShader::FinishOutputs() {
+    for (const OutputRegister& shared : outputs_) {
+        for (const Part& part : shared.parts) {
+            if (shared.parts.size() > 1 && part.mask != 0) {
+                Emit(VMGI_OP_MOV, VMGI_Masked(part.output, part.mask), {shared.operand});
+            }
+        }
+    }
     if (writesPointSize_) {
         const VMGIEmitOperand size = Once(&pointSize_);
         const VMGIEmitOperand value = ShaderTrans_Replicated(size, 0);

@@ -201,8 +201,10 @@ bool VMVAH264Parser::ParseSPS() {
     sps.pic_width_in_mbs_minus1 = bits.Ue(kMaxSideInMbs - 1);
     sps.pic_height_in_map_units_minus1 = bits.Ue(kMaxSideInMbs - 1);
     const bool isTooLarge = sps.GetPicSizeInMapUnits() > kMaxFrameInMbs;
-    if (isTooLarge || bits.HasFailed() || !bits.Flag()) {
-        return false;  // interlaced, or broken: frame_mbs_only_flag stays false
+    // The interfaces of the host's decoders don't tell them of lossless pictures.
+    const bool isLossless = sps.qpprime_y_zero_transform_bypass_flag;
+    if (isTooLarge || isLossless || bits.HasFailed() || !bits.Flag()) {
+        return false;  // interlaced, too, or broken: frame_mbs_only_flag stays false
     }
     sps.frame_mbs_only_flag = true;
     sps.direct_8x8_inference_flag = bits.Flag();

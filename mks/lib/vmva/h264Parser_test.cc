@@ -252,6 +252,26 @@ TEST(VMVAH264ParserTest, RefusesWhatItCannotDecode) {
     }
 }
 
+// Decoders would take the blocks for transformed ones.
+TEST(VMVAH264ParserTest, RefusesLosslessStreams) {
+    constexpr uint8_t kSPS = 0x67, kFlags = 0xAC, kBypassesTransform = 0x02;
+    std::vector<uint8_t> stream = MakeHeader();
+    const auto flags = std::ranges::find(stream, kSPS) + 4;  // behind profile and level
+    ASSERT_EQ(*flags, kFlags);
+    const std::vector<uint8_t> slice =
+        MakeSlice(0, 2, 0, 0, [](VMVABitWriter* writer) { writer->Se(0); });
+    *flags |= kBypassesTransform;
+    stream.insert(stream.end(), slice.begin(), slice.end());
+    VMVAH264Parser parser;
+    size_t numSlices = 0;
+    const auto count = [](void* context, const VMVAH264SliceHeader&) {
+        ++*static_cast<size_t*>(context);
+        return true;
+    };
+    EXPECT_FALSE(parser.ParseAnnexB(stream, count, &numSlices));
+    EXPECT_EQ(numSlices, 0u);
+}
+
 // QEV_FUZZ_COUNT sets how many streams are broken. A sanitizer build tells whether it went well.
 TEST(VMVAH264ParserTest, SurvivesBrokenStreams) {
     const char* const wanted = getenv("QEV_FUZZ_COUNT");

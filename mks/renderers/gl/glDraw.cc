@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "lib/log/log.h"
@@ -38,6 +39,7 @@ struct Draw {
     const GLShaderProgram* program = nullptr;  // of the last draw
     uint32_t startInstance = 0;
     uint32_t firstInstance = 0;
+    uint8_t written = 0;    // colour targets of the last draw
     uint32_t numUnits = 0;  // textures that the last draw bound, without those of attributes
     // For constant buffers that GL can't bind as they are: it gets a copy, or uniforms.
     struct Constants {
@@ -143,6 +145,25 @@ GLTextureView* WidenDepth(GLTextureView* depth, const GLFBOAttachments& attachme
     return depth->depth32 ? depth->depth32.get() : depth;
 }
 
+bool HaveDifferentSizes(const Shim3DDrawState& state) {
+    std::optional<Svga3dExtent> first;
+    const auto isOther = [&](Shim3DView* target) {
+        const GLTextureView* const view = ToView(target);
+        return view && GLTextureView_GetExtent(*view) !=
+                           (first = first.value_or(GLTextureView_GetExtent(*view)));
+    };
+    return isOther(state.depthStencilView) || std::ranges::any_of(state.renderTargetViews, isOther);
+}
+
+uint8_t GetWrittenTargets(const GLShaderProgram& program, const Shim3DDrawState& state) {
+    const auto* const blend = static_cast<const GLBlendState*>(state.blendState);
+    uint8_t written = program.colorOutputs;
+    for (uint32_t i = 0; blend && i < kGLDrawBuffers; i++) {
+        written &= static_cast<uint8_t>(blend->targets[i].writeMask != 0 ? 0xFF : ~(1U << i));
+    }
+    return written;
+}
+
 GLFBOAttachments GetAttachments(const Shim3DDrawState& state) {
     GLFBOAttachments attachments;
     for (size_t i = 0; i < attachments.colors.size(); i++) {
@@ -240,7 +261,10 @@ void SendFixedState(const GLShaderProgram& program, const Shim3DDrawState& state
     const Shim3DFixedState& fixed = state.fixed;
     const bool makesSprites =
         (program.key.flags & (GLSL_KEY_SPRITES_FROM_POINTS | GLSL_KEY_SPRITES_FROM_TRIANGLES)) != 0;
-    GLState_SetClipControl(GL_UPPER_LEFT, GL_ZERO_TO_ONE);
+    // The guest's rows begin at the top. Where pixels are sampled at their corners GL would give
+    // the edge of the first row to nobody, if it turned the picture itself.
+    const bool isTurned = !vmGL_ARB_clip_control.present || fixed.pixelCenter == 0;
+    GLState_SetClipControl(isTurned ? GL_LOWER_LEFT : GL_UPPER_LEFT, GL_ZERO_TO_ONE);
     GLState_Set(GLSwitch::DepthTest, fixed.depthEnable);
     GLState_SetDepthWrite(fixed.depthWriteEnable);
     GLState_Set(GLSwitch::Dither, fixed.ditherEnable);
@@ -257,7 +281,7 @@ void SendFixedState(const GLShaderProgram& program, const Shim3DDrawState& state
     if (culls) {
         GLState_SetCullFace(cullMode);
     }
-    _vmglFrontFace(GLMapFrontFace(fixed.frontWinding));
+    _vmglFrontFace(GLMapFrontFace(fixed.frontWinding, isTurned));
     GLState_SetPolygonMode(makesSprites ? GL_FILL : GLMapFillMode(fixed.fillMode));
     if (!makesSprites) {
         _vmglPointSize(std::max(fixed.pointSize, 1.0F));
@@ -376,6 +400,7 @@ void SendFetchedAttrib(const GLShaderProgram& program, const MKSRenderInputEleme
 bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& state,
                      const GLDrawCall& call) {
     GLState_BindVertexArray(draw.vertexArray);
+    const bool hasBaseInstance = GLDraw_HasBaseInstance(state, call.startInstance);
     uint32_t enabled = 0;
     uint32_t numFetched = 0;
     const Shim3DElementLayout* const layout = state.elementLayout;
@@ -400,9 +425,9 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         const bool isInstanced = element.inputSlotClass != 0;
         const uint32_t step = element.instanceDataStepRate;
         uint32_t offset = hasBuffer ? element.alignedByteOffset + binding.offset : 0;
-        if (isInstanced && step != 0) {
-            offset += call.firstInstance / step * stride;
-            offset += vmGL_ARB_base_instance.present ? 0 : call.startInstance * stride;
+        if (isInstanced) {
+            offset += step != 0 ? call.firstInstance / step * stride : 0;
+            offset += hasBaseInstance ? 0 : call.startInstance * stride;
         }
         // A stride of 0 means "packed" to GL, and the same value for all to the guest.
         const GLuint divisor = stride == 0    ? kNeverSteps
@@ -417,7 +442,7 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
         }
         GLState_BindArrayBuffer(hasBuffer ? buffer->buffer : GLSurfaceBuffer_GetZeros());
         const auto* const place = reinterpret_cast<const void*>(uintptr_t{offset});
-        if (format.isInteger) {
+        if (format.IsInteger()) {
             _vmglVertexAttribIPointer(reg, format.size, format.type, static_cast<GLsizei>(stride),
                                       place);
         } else {
@@ -436,7 +461,7 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
                 glManager.maxVertexAttribs);
         }
         _vmglUniform1i(_vmglGetUniformLocation(program.name, "baseInstance"),
-                       vmGL_ARB_base_instance.present ? static_cast<GLint>(call.startInstance) : 0);
+                       hasBaseInstance ? static_cast<GLint>(call.startInstance) : 0);
     }
     const uint32_t changed = enabled ^ draw.attribs.enabled;
     for (GLuint reg = 0; reg < glManager.maxVertexAttribs; reg++) {
@@ -528,7 +553,8 @@ void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& 
 }  // namespace
 
 GLVertexFormat GLDraw_GetVertexFormat(uint32_t format, bool isGuestDefined) {
-    constexpr bool NORMALIZED = true, PLAIN = false, INTEGER = true, FLOAT = false;
+    constexpr bool NORMALIZED = true, PLAIN = false;
+    using enum GLSLAttribType;
     switch (format) {
 #define VERTEX_FORMAT(name, type, size, normalized, legacy, guestDefined) \
     case name:                                                            \
@@ -562,8 +588,14 @@ bool GLDraw_Begin(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
     return isWanted;
 }
 
-bool GLDraw_BindTargets(const Shim3DDrawState& state) {
-    return GLFBO_Bind(GetAttachments(state), GL_DRAW_FRAMEBUFFER);
+bool GLDraw_BindTargets(const Shim3DDrawState& state, uint8_t written) {
+    GLFBOAttachments attachments = GetAttachments(state);
+    if ((attachments.depth || written != 0) && HaveDifferentSizes(state)) {
+        for (uint32_t i = 0; i < kGLDrawBuffers; i++) {
+            attachments.colors[i] = written >> i & 1 ? attachments.colors[i] : nullptr;
+        }
+    }
+    return GLFBO_Bind(attachments, GL_DRAW_FRAMEBUFFER);
 }
 
 const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& state,
@@ -584,10 +616,13 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
     const bool hasTargets =
         state.depthStencilView ||
         std::ranges::any_of(state.renderTargetViews, [](auto* view) { return view != nullptr; });
-    if (dirty.groups & SHIM3D_DIRTY_RENDER_TARGETS) {
+    const uint8_t written = GetWrittenTargets(*program, state);
+    const bool isWrittenChanged = std::exchange(draw.written, written) != written;
+    if ((dirty.groups & SHIM3D_DIRTY_RENDER_TARGETS) ||
+        (isWrittenChanged && HaveDifferentSizes(state))) {
         // Without a target vertices are still written to buffers, for which GL wants one.
         const bool isBound =
-            hasTargets ? GLDraw_BindTargets(state)
+            hasTargets ? GLDraw_BindTargets(state, written)
                        : GLFBO_BindImage({draw.dummy.get(), 0, 0}, 0, GL_DRAW_FRAMEBUFFER);
         if (!isBound) {
             return nullptr;
@@ -653,6 +688,19 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
     GLStreamOut_Begin(context, state, mode);
     GLQuery_StartObjects(context);
     return program;
+}
+
+bool GLDraw_HasBaseInstance(const Shim3DDrawState& state, uint32_t startInstance) {
+    const Shim3DElementLayout* const layout = state.elementLayout;
+    for (uint32_t i = 0; startInstance != 0 && layout && i < layout->count; i++) {
+        const uint32_t slot = layout->elements[i].inputSlot;
+        if (slot < state.vertexBuffers.size() &&
+            (state.vertexBuffers[slot].stride == 0 ||
+             !GLManager_GetSurface(state.vertexBuffers[slot].surfaceId))) {
+            return false;
+        }
+    }
+    return vmGL_ARB_base_instance.present;
 }
 
 void GLDraw_AfterDraw() {

@@ -94,6 +94,7 @@ struct Vertices {
     int32_t baseVertex = 0;
     uint32_t instanceCount = 1;
     uint32_t startInstance = 0;
+    bool hasBaseInstance = false;  // for GL
 };
 
 int32_t GetVertexBias(const Vertices& vertices) {
@@ -108,7 +109,7 @@ void DrawArrays(GLenum mode, const Vertices& vertices, const GLDrawPart& part) {
     const auto instances = static_cast<GLsizei>(part.instanceCount);
     if (!vertices.isInstanced) {
         _vmglDrawArrays(mode, first, count);
-    } else if (vmGL_ARB_base_instance.present) {
+    } else if (vertices.hasBaseInstance) {
         _vmglDrawArraysInstancedBaseInstance(mode, first, count, instances, vertices.startInstance);
     } else {
         _vmglDrawArraysInstancedARB(mode, first, count, instances);
@@ -123,7 +124,7 @@ void DrawElements(GLenum mode, const Vertices& vertices, const GLDrawPart& part,
     const int32_t bias = vertices.baseVertex;
     if (!vertices.isInstanced) {
         _vmglDrawElementsBaseVertex(mode, count, type, place, bias);
-    } else if (vmGL_ARB_base_instance.present) {
+    } else if (vertices.hasBaseInstance) {
         _vmglDrawElementsInstancedBaseVertexBaseInstance(mode, count, type, place, instances, bias,
                                                          vertices.startInstance);
     } else {
@@ -151,7 +152,7 @@ void DrawPart(GLenum mode, const Vertices& vertices, const GLDrawPart& part,
 }
 
 void DrawVertices(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
-                  const Vertices& vertices) {
+                  Vertices vertices) {
     const GLenum mode = GLMapTopology(state.topology);
     // The numbers of all vertices are numbers to GL.
     const uint64_t end = vertices.count + uint64_t{vertices.isIndexed ? 0 : vertices.start};
@@ -164,6 +165,7 @@ void DrawVertices(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
         lastCid = cid;
         cost = GLDrawCost_Get(state, mode);
     }
+    vertices.hasBaseInstance = GLDraw_HasBaseInstance(state, vertices.startInstance);
     GLIndexes indexes = {};
     if (vertices.isIndexed) {
         indexes = GLIndexes_Find(state, vertices.start, vertices.count);
@@ -172,18 +174,23 @@ void DrawVertices(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
                            vertices.instanceCount, vertices.isIndexed ? &indexes : nullptr);
          parts.Next();) {
         const GLDrawPart& part = parts.Get();
-        if (!GLDrawSendState(cid, state, dirty,
-                             {.isIndexed = vertices.isIndexed,
-                              .startInstance = vertices.startInstance,
-                              .vertexBias = GetVertexBias(vertices),
-                              .firstInstance = part.firstInstance,
-                              .firstPrimitive = part.firstPrimitive})) {
+        const GLShaderProgram* const program =
+            GLDrawSendState(cid, state, dirty,
+                            {.isIndexed = vertices.isIndexed,
+                             .startInstance = vertices.startInstance,
+                             .vertexBias = GetVertexBias(vertices),
+                             .firstInstance = part.firstInstance,
+                             .firstPrimitive = part.firstPrimitive});
+        if (!program) {
             return;
         }
         if (cost.bands > 1) {
             GLDrawParts_CutToBand(state, cost, part.band);
         }
-        DrawPart(mode, vertices, part, vertices.isIndexed ? &indexes : nullptr);
+        {
+            const GLCompilingScope scope(program->isLong);
+            DrawPart(mode, vertices, part, vertices.isIndexed ? &indexes : nullptr);
+        }
         GLDraw_AfterDraw();
     }
 }
@@ -354,7 +361,9 @@ void GLDraw_DrawAuto(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet*
 void GLDraw_Clear(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty, uint32_t flags,
                   const std::array<float, 4>& color, uint32_t stencil, float depth,
                   std::span<const MKSRenderRect> rects) {
-    if (!GLDraw_Begin(cid, state, dirty, GLPredicateUse::Draw) || !GLDraw_BindTargets(state)) {
+    const uint8_t written = flags & SHIM3D_CLEAR_COLOR ? 0xFF : 0;
+    if (!GLDraw_Begin(cid, state, dirty, GLPredicateUse::Draw) ||
+        !GLDraw_BindTargets(state, written)) {
         return;
     }
     PrepareClear(kGLWriteAll);

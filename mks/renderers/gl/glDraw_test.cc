@@ -7,135 +7,17 @@
 #include <utility>
 
 #include "mks/lib/shaders/shaderParseSM4.h"
-#include "mks/lib/stateFFP/testing/sm4Stream.h"
 #include "mks/renderers/gl/glDrawParts.h"
 #include "mks/renderers/gl/host/vmgl.h"
-#include "mks/renderers/gl/testing/glTest.h"
+#include "mks/renderers/gl/testing/glDrawFixture.h"
 
 namespace {
 
-constexpr uint32_t kSize = 16;
+constexpr uint32_t kSize = GLDrawFixture::kSize;
 
-// Hands v0 on as the position.
-const SM4Tokens kVertexShader = SM4Stream(
-    SM4_VS_4_0,
-    {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
-     SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
-     SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT), 0}),
-     SM4Instr(SM4_OP_RET)});
-SM4Tokens PaintShader(float red, float green, float blue, float alpha) {
-    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
-    return SM4Stream(SM4_PS_4_0,
-                     {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
-                      SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, bits(red),
-                                            bits(green), bits(blue), bits(alpha)}),
-                      SM4Instr(SM4_OP_RET)});
-}
+using Point = GLDrawFixture::Point;
 
-using Point = std::array<float, 4>;
-
-class GLDrawTest : public testing::TestWithParam<GLTestHost> {
-  protected:
-    GLDrawTest() : gl_(GetParam()) {
-        if (!gl_.Starts()) {
-            return;
-        }
-        SVGA3dState_InitDxBindings(&state_);
-        cid_ = Ops().DXDefineContext();
-        target_ = Define(SVGA3D_B8G8R8A8_UNORM, 1);
-        state_.renderTargetViewIds[0] =
-            Ops().DXDefineRenderTargetView(target_, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
-        state_.numViewports = 1;
-        state_.viewports[0] = {0, 0, kSize, kSize, 0, 1};
-        state_.sampleMask = ~0U;
-        SetRasterizer([](MKSRenderRasterizerState*) {});
-        state_.stages[0].shaderId = DefineShader(0, kVertexShader);
-        Paint(1, 0.5F, 0, 0.5F);
-        const MKSRenderInputElement position = {0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0};
-        state_.elementLayoutId = Ops().DXDefineElementLayout({&position, 1});
-        state_.topology = SVGA3D_PRIMITIVE_TRIANGLESTRIP;
-        SetVertices({{-1, 1, 0, 1}, {1, 1, 0, 1}, {-1, -1, 0, 1}, {1, -1, 0, 1}});
-    }
-    void SetUp() override {
-        if (!gl_.Starts()) {
-            GTEST_SKIP() << "there is no usable GL here";
-        }
-        Clear();
-    }
-
-    static const MKSRenderOpsTable& Ops() { return mksRenderOps.active; }
-    static uint32_t Define(uint32_t format, uint32_t samples) {
-        return MKSRenderOps_DefineSurface({.format = format,
-                                           .extent = {kSize, kSize, 1},
-                                           .usageClass = MKS_SURFACE_GUEST,
-                                           .sampleCount = samples});
-    }
-    static uint32_t DefineBuffer(const void* data, size_t size, uint16_t flags) {
-        const uint32_t sid =
-            MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
-                                        .extent = {static_cast<uint32_t>(size), 1, 1},
-                                        .usageClass = MKS_SURFACE_GUEST,
-                                        .flags = flags,
-                                        .usageKind = MKS_USAGE_BUFFER});
-        MKSRenderImageMap map;
-        Ops().MapImage({sid, 0, 0}, MKS_MAP_WRITE, &map);
-        memcpy(map.data, data, size);
-        Ops().UnmapImage(&map);
-        return sid;
-    }
-    static uint32_t DefineShader(uint32_t type, const SM4Tokens& tokens) {
-        const uint32_t shader = Ops().DXDefineShader(
-            type, {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * 4});
-        EXPECT_NE(shader, MKS_RENDER_NO_ID);
-        return shader;
-    }
-    void SetRasterizer(const std::function<void(MKSRenderRasterizerState*)>& change) {
-        MKSRenderRasterizerState rasterizer = {};
-        rasterizer.fillMode = 3;
-        rasterizer.cullMode = 1;
-        rasterizer.depthClipEnable = 1;
-        rasterizer.lineWidth = 1;
-        change(&rasterizer);
-        state_.rasterizerStateId = Ops().DXDefineRasterizerState(rasterizer);
-    }
-    void SetVertices(const std::vector<Point>& points) {
-        state_.vertexBuffers[0] = {DefineBuffer(points.data(), points.size() * sizeof points[0],
-                                                MKS_SURFACE_VERTEX_BUFFER),
-                                   sizeof points[0], 0};
-        count_ = static_cast<uint32_t>(points.size());
-    }
-    void Paint(float red, float green, float blue, float alpha) {
-        state_.stages[1].shaderId = DefineShader(1, PaintShader(red, green, blue, alpha));
-    }
-    void Clear() {
-        SVGA3dState_MarkAllChanged(&dirty_);
-        Ops().DXClearRenderTargetView(cid_, state_, dirty_, state_.renderTargetViewIds[0],
-                                      {0, 0, 1, 1});
-    }
-    void Draw() {
-        SVGA3dState_MarkAllChanged(&dirty_);
-        Ops().DXDraw(cid_, state_, dirty_, count_, 0);
-    }
-    uint32_t Pixel(uint32_t x, uint32_t y) const {
-        std::vector<uint32_t> pixels(kSize * kSize);
-        MKSRenderOps_ReadSurfaceToBuffer({target_, 0, 0}, pixels.data(), kSize * 4);
-        return pixels[y * kSize + x];
-    }
-    uint32_t CountPainted() const {
-        std::vector<uint32_t> pixels(kSize * kSize);
-        MKSRenderOps_ReadSurfaceToBuffer({target_, 0, 0}, pixels.data(), kSize * 4);
-        return static_cast<uint32_t>(
-            std::ranges::count_if(pixels, [](uint32_t pixel) { return pixel != kBackground; }));
-    }
-
-    static constexpr uint32_t kBackground = 0xFF0000FF;
-    GLTest gl_;
-    uint32_t cid_ = 0;
-    uint32_t target_ = 0;
-    uint32_t count_ = 0;
-    SVGADXContextState state_;
-    SVGADXDirtySet dirty_ = {};
-};
+class GLDrawTest : public GLDrawFixture {};
 INSTANTIATE_TEST_SUITE_P(
     , GLDrawTest,
     testing::Values(GLTestHost{}, kOldGL, GLTestHost{.name = "GLX", .egl = false},
@@ -330,6 +212,77 @@ TEST_P(GLDrawTest, SamplesAreResolved) {
     EXPECT_EQ(Pixel(7, 3), 0xFFFF0000u);
     EXPECT_EQ(Pixel(9, 3), kBackground);
     EXPECT_NEAR(Pixel(8, 3) >> 16 & 0xFF, 128, 2);
+}
+
+// What is the same for all instances doesn't depend on the first one.
+TEST_P(GLDrawTest, ConstantsDontBeginWithTheInstances) {
+    const std::vector<Point> moves = {{0, 0, 0, 0}, {9, 0, 0, 0}, {9, 0, 0, 0}, {0, 1, 0, 0}};
+    state_.vertexBuffers[1] = {
+        DefineBuffer(moves.data(), moves.size() * sizeof moves[0], MKS_SURFACE_VERTEX_BUFFER), 0,
+        0};
+    state_.vertexBuffers[2] = {state_.vertexBuffers[1].surfaceId, sizeof(Point), 0};
+    state_.stages[0].shaderId = DefineShader(
+        0, SM4Stream(SM4_VS_4_0,
+                     {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
+                      SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 1}),
+                      SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 2}),
+                      SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
+                               {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
+                      SM4Instr(SM4_OP_DCL_TEMPS, {1}),
+                      SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_INPUT),
+                                            0, SM4Src(SM4_OPERAND_INPUT), 1}),
+                      SM4Instr(SM4_OP_ADD, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP),
+                                            0, SM4Src(SM4_OPERAND_INPUT), 2}),
+                      SM4Instr(SM4_OP_RET)}));
+    const std::array<MKSRenderInputElement, 3> inputs = {
+        {{0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0},
+         {1, 0, SVGA3D_R32G32B32A32_FLOAT, 1, 1, 1},
+         {2, 0, SVGA3D_R32G32B32A32_FLOAT, 1, 1, 2}}};
+    state_.elementLayoutId = Ops().DXDefineElementLayout(inputs);
+    for (const auto& [first, painted] :
+         {std::pair(0U, kSize * kSize), {1, 0}, {3, kSize * kSize / 2}}) {
+        Clear();
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXDrawInstanced(cid_, state_, dirty_, count_, 1, 0, first);
+        EXPECT_EQ(CountPainted(), painted) << first;
+    }
+}
+
+// GL draws only where all targets have pixels. One that isn't written doesn't count.
+TEST_P(GLDrawTest, UnwrittenTargetsCutNothing) {
+    const auto define = [](uint32_t format, uint32_t size, uint16_t flags) {
+        return MKSRenderOps_DefineSurface({.format = format,
+                                           .extent = {size, size, 1},
+                                           .usageClass = MKS_SURFACE_GUEST,
+                                           .flags = flags});
+    };
+    const uint32_t small = define(SVGA3D_B8G8R8A8_UNORM, kSize / 2, MKS_SURFACE_RENDER_TARGET);
+    const uint32_t depth = define(SVGA3D_D32_FLOAT, kSize, MKS_SURFACE_DEPTH_STENCIL);
+    state_.renderTargetViewIds[0] =
+        Ops().DXDefineRenderTargetView(small, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
+    state_.depthStencilViewId =
+        Ops().DXDefineDepthStencilView(depth, SVGA3D_D32_FLOAT, 3, 0, 0, 1, 0);
+    MKSRenderDepthStencilState depthState = {};
+    depthState.depthEnable = depthState.depthWriteMask = 1;
+    depthState.depthFunc = 8;  // always
+    state_.depthStencilStateId = Ops().DXDefineDepthStencilState(depthState);
+    MKSRenderBlendState blend = {};
+    blend.targets[0] = {0, 2, 1, 1, 2, 1, 1, 0xF, 0, 0};
+    const uint32_t writing = Ops().DXDefineBlendState(blend);
+    blend.targets[0].renderTargetWriteMask = 0;
+    const uint32_t reading = Ops().DXDefineBlendState(blend);
+    SetVertices({{-1, 1, 0.5F, 1}, {1, 1, 0.5F, 1}, {-1, -1, 0.5F, 1}, {1, -1, 0.5F, 1}});
+    for (const auto& [state, last] : {std::pair(writing, 0.0F), {reading, 0.5F}, {writing, 0.0F}}) {
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXClearDepthStencilView(cid_, state_, dirty_, SHIM3D_CLEAR_DEPTH, 0,
+                                      state_.depthStencilViewId, 0);
+        state_.blendStateId = state;
+        Draw();
+        std::array<float, kSize * kSize> depths;
+        MKSRenderOps_ReadSurfaceToBuffer({depth, 0, 0}, depths.data(), kSize * sizeof depths[0]);
+        EXPECT_EQ(depths.front(), 0.5F);
+        EXPECT_EQ(depths.back(), last);
+    }
 }
 
 // ---- Draws in parts ----------------------------------------------------------------------------

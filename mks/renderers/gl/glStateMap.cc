@@ -94,10 +94,9 @@ GLenum GLMapCullMode(uint32_t mode) {
     return Look<4>({GL_NONE, GL_FRONT, GL_BACK, GL_FRONT_AND_BACK}, 1, mode, GL_FRONT);
 }
 
-GLenum GLMapFrontFace(uint32_t winding) {
-    // Clip control turns pictures over, or else the shaders do: then faces turn with them.
-    return vmGL_ARB_clip_control.present ? Look<2>({GL_CW, GL_CCW}, 1, winding, GL_CW)
-                                         : Look<2>({GL_CCW, GL_CW}, 1, winding, GL_CW);
+GLenum GLMapFrontFace(uint32_t winding, bool isTurned) {
+    return isTurned ? Look<2>({GL_CCW, GL_CW}, 1, winding, GL_CW)
+                    : Look<2>({GL_CW, GL_CCW}, 1, winding, GL_CW);
 }
 
 GLenum GLMapBlendFactor(uint32_t factor) {

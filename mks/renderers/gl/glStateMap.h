@@ -12,7 +12,8 @@
 GLenum GLMapCompareFunc(uint32_t func);
 GLenum GLMapFillMode(uint32_t mode);
 GLenum GLMapCullMode(uint32_t mode);  // GL_NONE for none
-GLenum GLMapFrontFace(uint32_t winding);
+// `isTurned`: by the shaders, and faces with it.
+GLenum GLMapFrontFace(uint32_t winding, bool isTurned);
 GLenum GLMapBlendFactor(uint32_t factor);
 GLenum GLMapBlendOp(uint32_t op);
 GLenum GLMapLogicOp(uint32_t op);

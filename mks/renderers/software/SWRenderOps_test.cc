@@ -267,6 +267,18 @@ TEST_F(SWRenderOpsTest, TranslatesPrograms) {
                                                    {t(0)});
                           }),
                 ElementsAre("T1.x = 1 T0.xyzw", "O0.z = 1 T1.xxxx", "117"));
+    // Two inputs in one register.
+    EXPECT_THAT(Translate(VMGI_PROGRAM_PIXEL,
+                          [](VMGIProgram* p) {
+                              VMGIEmit_AllocTemps(p, 1);
+                              VMGIEmit_DeclareInputAt(p, VMGI_SEMANTIC_GENERIC, 0, 1,
+                                                      VMGI_INTERPOLATION_LINEAR, VMGI_MASK_XY);
+                              const auto second =
+                                  VMGIEmit_DeclareInputAt(p, VMGI_SEMANTIC_GENERIC, 1, 1,
+                                                          VMGI_INTERPOLATION_LINEAR, VMGI_MASK_Z);
+                              VMGIEmit_Instruction(p, VMGI_OP_MOV, {t(0)}, {second});
+                          }),
+                ElementsAre("T0.xy = 1 I0.xyzw", "T0.z = 1 I1.xyzw", "T1.xyzw = 1 T0.xyzw", "117"));
     // Register 1 of vertex 2, and element 3 of array 1.
     EXPECT_THAT(Translate(VMGI_PROGRAM_GEOMETRY,
                           [](VMGIProgram* p) {

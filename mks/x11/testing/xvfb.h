@@ -92,6 +92,7 @@ class Xvfb {
                mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;
     }
 
+    void Freeze() { kill(pid_, SIGSTOP); }
     void Kill() {
         if (pid_ > 0) {
             kill(pid_, SIGKILL);

@@ -9,7 +9,8 @@
 // lock where they say so, on the main thread or, when the guest asks, on a virtual CPU's.
 //
 // Lock order: a thread that holds the VM lock (rank 1000) takes a device lock of a lower rank only
-// through Device_Lock or Device_LockWithVMLockHeld, which give the VM lock up meanwhile.
+// through Device_Lock or Device_LockWithVMLockHeld. While these wait, they give up the VM lock, and
+// the default device lock too, with which clients' operations run.
 #pragma once
 
 #include <atomic>
@@ -124,7 +125,8 @@ void Device_Unlock(Device* device);
 // For devices without a lock of their own. Null before the machine's locks exist.
 MXUserRecLock* Device_GetDefaultLock();
 // Takes a device lock on a thread that holds the VM lock. A lock ranked below the VM lock is waited
-// for with the VM lock released, which is held again, to the same depth, on return.
+// for with the VM lock and the default device lock released. They are held again, to the same
+// depth, on return; what they guard may have changed.
 void Device_LockWithVMLockHeld(MXUserRecLock* lock);
 
 // Connect or disconnect as a client or the guest asks; a failure is reported to the user from the

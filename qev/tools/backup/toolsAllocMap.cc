@@ -10,6 +10,7 @@
 #include "lib/disklib/changes/blockTrack.h"
 #include "lib/disklib/upkeep/allocation.h"
 #include "lib/log/log.h"
+#include "lib/poll/poll.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -96,6 +97,15 @@ void HaveMap(std::optional<GuestDiskMap> map) {
     Answer();
 }
 
+// The snapshot goes on without maps. Their guest could hold it up in any of its answers.
+constexpr int64_t kPatienceUs = 60'000'000;
+void OnLate(void*) {
+    if (request.done != nullptr) {
+        Log("ToolsAllocMap: the guest takes too long.\n");
+        Answer();
+    }
+}
+
 bool IsCurrent(const void* data) {
     return request.id != 0 && request.id == reinterpret_cast<uint64_t>(data);
 }
@@ -111,9 +121,10 @@ void Unstunned(void* data, int result) {
     if (request.disks.empty()) {
         return Answer();
     }
+    Poll_CallbackRTime(OnLate, nullptr, kPatienceUs, false, nullptr);
     GuestDiskMap_Fetch(static_cast<uint32_t>(request.disks.size()),
                        [data](std::optional<GuestDiskMap> map) {
-                           if (IsCurrent(data)) {
+                           if (IsCurrent(data) && request.done != nullptr) {
                                HaveMap(std::move(map));
                            }
                        });
@@ -254,6 +265,7 @@ void ToolsAllocMap_RetrieveAll() {
 }
 
 void ToolsAllocMap_Done() {
+    Poll_CallbackRemoveRTime(OnLate, nullptr, false);
     for (const auto& [name, tracking] : std::exchange(request, {}).disks) {
         StopTracking(name, tracking);
     }

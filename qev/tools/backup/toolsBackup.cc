@@ -94,6 +94,7 @@ void SetState(State state) {
 }
 
 void OnTick(void*);
+void OnCancelLate(void* id);
 
 void StartTimer() { Poll_CallbackRTime(OnTick, nullptr, kTickS * 1'000'000, true, nullptr); }
 void StopTimer() { Poll_CallbackRemoveRTime(OnTick, nullptr, true); }
@@ -111,6 +112,7 @@ void Answer(Operation* answered) {
 void Release() {
     GuestRpc_UnregisterCommand(GUESTRPC_BACKUP_EVENT_SET);
     StopTimer();
+    Poll_CallbackRemoveRTime(OnCancelLate, ToData(operation->id), false);
     GuestRpc_CancelTCLOMsg(std::exchange(operation->message, 0));
 }
 
@@ -582,6 +584,14 @@ void OnTick(void*) {
     GiveUp();
 }
 
+// The guest has been told that the snapshot is cancelled, and doesn't say that it has cleaned up.
+void OnCancelLate(void* id) {
+    if (IsCurrent(reinterpret_cast<uint64_t>(id))) {
+        operation->message = 0;  // the guest may still fetch what it was told
+        GiveUp();
+    }
+}
+
 // ---- The sub-module ----------------------------------------------------------------------------
 
 bool Init() { return true; }
@@ -694,6 +704,23 @@ void ToolsBackup_SnapshotCompleted(int32_t uid, SnapshotError error, ToolsBackup
         error.Failed() || operation->hasManifest ? error : SnapshotError{SNAPSHOT_E_QUIESCINGERROR};
     operation->uid = uid;
     if (operation->error.Failed() || !ToolsBackupSend("vmbackup.snapshotCompleted")) {
+        ToolsBackupAbort();
+    }
+}
+
+void ToolsBackup_Cancel() {
+    constexpr int64_t kPatienceUs = 10'000'000;
+    if (operation == nullptr || operation->done == nullptr || operation->withoutSnapshot ||
+        operation->state == State::Over || operation->error.type == SNAPSHOT_E_CANCELLED) {
+        return;
+    }
+    Log("ToolsBackup: the snapshot is cancelled.\n");
+    operation->aborted = true;
+    operation->error = {SNAPSHOT_E_CANCELLED};
+    Poll_CallbackRTime(OnCancelLate, ToData(operation->id), kPatienceUs, false, nullptr);
+    if (WritableSnapshot_IsActive()) {
+        GiveUp();
+    } else {
         ToolsBackupAbort();
     }
 }

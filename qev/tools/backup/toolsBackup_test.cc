@@ -42,10 +42,10 @@ class ToolsBackup : public toolsTest::Tools {
         const std::string answer = Ask("vmbackup.eventSet", event);
         return answer == "ok " ? "ok" : answer.substr(answer.find(' ') + 1);
     }
-    static void Tick() {
+    static void Tick(int64_t delayUs = 900'000'000) {
         const std::vector<machineTest::Timer> timers = machineTest::timers;
         for (const machineTest::Timer& timer : timers) {
-            if (timer.delayUs == 900'000'000) {
+            if (timer.delayUs == delayUs) {
                 timer.callback(timer.data);
             }
         }
@@ -169,6 +169,28 @@ TEST_F(ToolsBackup, TheGuestAsksForTime) {
     Tick();
     EXPECT_THAT(TakeAnswers(), ElementsAre("start 29"));
     EXPECT_THAT(TakePosted(), ElementsAre("msg.snapshot.quiesce.timeout"));
+}
+
+// The guest is given some time to clean up, but none to keep others from their snapshots.
+TEST_F(ToolsBackup, AClientCancels) {
+    for (const bool answers : {true, false}) {
+        SCOPED_TRACE(answers);
+        Start();
+        Answer();
+        ToolsBackup_Cancel();
+        ToolsBackup_Cancel();
+        EXPECT_EQ(sent.back().message, "toolbox: vmbackup.abort");
+        EXPECT_EQ(Tell("prov.snapshotCommit 0"), kRefused);
+        EXPECT_THAT(TakeAnswers(), IsEmpty());
+        if (answers) {
+            EXPECT_EQ(Tell("req.done 0"), "ok");
+            Settle();
+        } else {
+            Tick(10'000'000);
+        }
+        EXPECT_THAT(TakeAnswers(), ElementsAre("start 34"));
+        EXPECT_THAT(TakePosted(), IsEmpty());
+    }
 }
 
 TEST_F(ToolsBackup, OptionsAreSentAsTheToolsReadThem) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "lib/log/log.h"
-#include "lib/misc/posix.h"
 #include "lib/misc/util.h"
 #include "lib/string/strUtil.h"
 #include "lib/unicode/unicode.h"
@@ -89,7 +88,8 @@ VmdbError HgfsSharePolicy::ReadFolder(VmdbCtx* context, const std::string& eleme
         !Unicode_IsValidUTF8String(*expanded)) {
         return VMDB_FALSE;
     }
-    share.path = Posix_RealPath(*expanded).value_or(*expanded);
+    // Not looked up here: a file server that hangs would hold up the machine.
+    share.path = *expanded;
     share.options = (hostCase ? HGFS_SHARE_HOST_DEFAULT_CASE : 0) |
                     (followsLinks ? HGFS_SHARE_FOLLOW_SYMLINKS : 0);
     folders->push_back(std::move(folder));

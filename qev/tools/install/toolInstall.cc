@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <utility>
 
 #include "lib/config/configDB.h"
@@ -12,6 +13,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
+#include "lib/thread/vthread.h"
 #include "lib/toolsversion/toolsImage.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
@@ -156,6 +158,42 @@ ToolInstallError BeginByDisc() {
     ToolInstallConfigureDevice();
     ToolInstallConnectImage();
     return toolInstall.error;  // of an empty drive, which has got its disc at once
+}
+
+// The server of an image can be dead or silent. It is asked by a thread of its own before the
+// machine deals with it on the main one.
+struct ServerCheck {
+    std::string url;
+    uint64_t number;
+    std::function<void()> go;
+};
+void CheckServer(void* data) {
+    const std::shared_ptr<ServerCheck> check(static_cast<ServerCheck*>(data));
+    const bool answers = ToolsISO_IsReachable(check->url);
+    Tools_RunOnMainThread([check, answers] {
+        if (toolInstall.serverCheck != check->number) {
+            return;  // cancelled
+        }
+        toolInstall.serverCheck = 0;
+        if (answers) {
+            return check->go();
+        }
+        Log("TOOLS INSTALL the image's server doesn't answer.\n");
+        FailToBegin(TOOL_INSTALL_IMAGE_INACCESSIBLE);
+    });
+    VThread_DestroyThread(VThread_CurID());
+}
+ToolInstallError BeginWithServer(std::function<void()> go) {
+    static uint64_t lastNumber = 0;
+    toolInstall.serverCheck = ++lastNumber;
+    toolInstall.device.clear();
+    auto check =
+        std::make_unique<ServerCheck>(ServerCheck{toolInstall.path, lastNumber, std::move(go)});
+    if (!VThread_CreateThread(CheckServer, check.get(), "toolsServer", nullptr)) {
+        return FailToBegin(TOOL_INSTALL_FAILED);
+    }
+    static_cast<void>(check.release());  // the thread takes it
+    return TOOL_INSTALL_SUCCESS;
 }
 
 // ---- The end -----------------------------------------------------------------------------------
@@ -318,6 +356,8 @@ void Resume() {
         ToolInstallListenForEnd(true);
     } else if (toolInstall.state == State::Ending) {
         ToolInstallReconnectPrevious();
+    } else if (toolInstall.state == State::Beginning && toolInstall.device.empty()) {
+        FailToBegin(TOOL_INSTALL_CANCELLED);  // while the image's server was being asked
     } else if (toolInstall.state == State::Beginning) {
         ToolInstallConfigureDevice();
         ToolInstallConnectImage();
@@ -432,7 +472,8 @@ void PowerOff(Device* device) {
     RemindNextTime();
     if (CanEnd()) {
         ToolInstallCancel(ToolInstallDisc::Leave, TOOL_INSTALL_CANCELLED);
-    } else if (toolInstall.state == State::Beginning && !toolInstall.autoUpgrade) {
+    } else if (toolInstall.state == State::Beginning && !toolInstall.autoUpgrade &&
+               !toolInstall.device.empty()) {
         ToolInstallRestoreDevice();  // whose disc was to follow after a delay
     }
     ForEachCommand([](const ToolsCommand& command) { GuestRpc_UnregisterCommand(command.row); });
@@ -514,6 +555,7 @@ void ToolInstallReset() {
     toolInstall.directoryCreated = false;
     toolInstall.backing = TOOL_INSTALL_DEFAULT;
     toolInstall.path.clear();
+    toolInstall.serverCheck = 0;
     ToolInstallSetState(State::Idle);
 }
 
@@ -526,6 +568,9 @@ void ToolInstallCancel(ToolInstallDisc disc, ToolInstallError error) {
     }
     Log("TOOLS INSTALL cancelling tools installation (error=%d).\n", error);
     toolInstall.error = error;
+    if (toolInstall.serverCheck != 0) {
+        return ToolInstallReset();
+    }
     if (!toolInstall.autoUpgrade) {
         return ToolInstallEjectAndEnd(disc);
     }
@@ -624,9 +669,13 @@ int ToolInstall_Begin(const std::optional<std::string>& arguments, ToolInstallDo
         Log("TOOLS INSTALL Initialization failed.\n");
         return FailToBegin(toolInstall.error);
     }
-    ToolInstallEjectExpressMedia();
-    toolInstall.arguments.clear();
-    return upgradeOnly || arguments == kPushArguments ? BeginByGuest(arguments) : BeginByDisc();
+    const bool byGuest = upgradeOnly || arguments == kPushArguments;
+    const auto go = [arguments, byGuest] {
+        ToolInstallEjectExpressMedia();
+        toolInstall.arguments.clear();
+        return byGuest ? BeginByGuest(arguments) : BeginByDisc();
+    };
+    return backing == TOOL_INSTALL_URI ? BeginWithServer([go] { std::ignore = go(); }) : go();
 }
 
 void ToolInstall_BeginDefault() {

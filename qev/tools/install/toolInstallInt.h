@@ -23,7 +23,8 @@ struct ToolInstallation {
     ToolInstallDoneFn done = nullptr;  // null once it has been called
     void* data = nullptr;
     ToolInstallBacking backing = TOOL_INSTALL_DEFAULT;
-    std::string path;  // of the image, or its URL; empty for the default
+    std::string path;          // of the image, or its URL; empty for the default
+    uint64_t serverCheck = 0;  // of the image's server, while one is under way
 
     // The drive, and what is to be put back.
     std::string device;

@@ -59,6 +59,8 @@ class LocalApic {
     bool IsOn() const { return (base_ & kApicBaseEnabled) != 0; }
     // Attention is raised when one of these turns true, or earlier.
     bool HasInterrupt() const { return hasInterrupt_.load(std::memory_order_relaxed); }
+    // For compiled code: what HasInterrupt returns.
+    const void* InterruptFlag() const { return &hasInterrupt_; }
     uint64_t DeadlineNs() const { return deadlineNs_.load(std::memory_order_relaxed); }
 
   private:

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "lib/panic/panic.h"
+#include "vmmon/soft/chips/apic.h"
 #include "vmmon/soft/compiler/compilerInt.h"
 #include "vmmon/soft/instructions/instructions.h"
 
@@ -152,7 +153,7 @@ void BlockCompiler::WriteAddress(const Instruction& in) {
 }
 
 void BlockCompiler::Translate(unsigned bytes, Access access, bool aligned) {
-    const TLB::Entry& entry = *cpu_.tlb->Entries();
+    const DataTranslation& entry = *cpu_.tlb->DataEntries().First();
     const auto ofEntry = [&](const void* member) {
         Operand operand = Field(member);
         operand.index = kAX;
@@ -160,8 +161,8 @@ void BlockCompiler::Translate(unsigned bytes, Access access, bool aligned) {
     };
     asm_.EmitRegisters(0x8B, 4, kAX, kCX);
     asm_.Emit(0xC1, 4, 5, Operand::Register(kAX));
-    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(TLB::Entry))));
-    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), (TLB::kEntries - 1) * sizeof(TLB::Entry));
+    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof entry)));
+    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::DataTable::kIndexMask);
     asm_.LoadAddress(kDX, Operand::Memory(kCX, static_cast<int32_t>(bytes) - 1));
     asm_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
     asm_.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(access)]));
@@ -191,14 +192,14 @@ void BlockCompiler::TranslateOperand(const Instruction& in, unsigned bytes, Acce
 
 // Leaves the page in RDX and its TLB entry's place in RAX.
 void BlockCompiler::CheckFetch() {
-    const TLB::Entry& entry = *cpu_.tlb->Entries();
+    const CodeTranslation& entry = *cpu_.tlb->CodeEntries().First();
     asm_.EmitRegisters(0x8B, 4, kAX, kCX);
     asm_.Emit(0xC1, 4, 5, Operand::Register(kAX));
-    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(TLB::Entry))));
-    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), (TLB::kEntries - 1) * sizeof(TLB::Entry));
+    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof entry)));
+    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::CodeTable::kIndexMask);
     asm_.Move(kDX, kCX);
     asm_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
-    Operand tag = Field(&entry.tags[static_cast<size_t>(Access::Fetch)]);
+    Operand tag = Field(&entry.tag);
     tag.index = kAX;
     asm_.Emit(0x3B, 8, kDX, tag);
     Detach(asm_.JumpIf(kIfNotZero));
@@ -258,7 +259,7 @@ void BlockCompiler::WriteFarExit(const Exit& exit) {
     asm_.Store(Field(&cpu_.RIP()), kCX);
     detour_ = {};
     CheckFetch();
-    Operand distance = Field(&cpu_.tlb->Entries()->distance);
+    Operand distance = Field(&cpu_.tlb->CodeEntries().First()->distance);
     distance.index = kAX;
     asm_.Emit(0x03, 8, kCX, distance);
     asm_.Put<uint16_t>(0xB848);  // the host address, to RAX
@@ -565,7 +566,7 @@ void BlockCompiler::WriteBranch(const Instruction& in, const Plan& plan) {
     };
     const auto goToFetched = [&] {
         asm_.Store(Field(&cpu_.RIP()), kCX);
-        Operand distance = Field(&cpu_.tlb->Entries()->distance);
+        Operand distance = Field(&cpu_.tlb->CodeEntries().First()->distance);
         distance.index = kAX;
         asm_.Emit(0x03, 8, kCX, distance);
         asm_.JumpTo(compiler_.goToHost_);
@@ -693,6 +694,16 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
             break;
         case Kind::ClearInterrupts:
             asm_.Arithmetic(kAnd, 4, Field(&cpu_.systemFlags), static_cast<int32_t>(~kIF));
+            flagsInHost_ = false;
+            return;
+        case Kind::SetInterrupts:
+            // An interrupt that comes from now on is noticed at the next jump, and so behind the
+            // next instruction, as it has to be. For one that has waited the interpreter leaves.
+            asm_.SetImmediate(kAX, reinterpret_cast<uintptr_t>(cpu_.apic->InterruptFlag()));
+            asm_.Emit(0x80, 1, kCompare, Operand::Memory(kAX));
+            asm_.Put<uint8_t>(0);
+            Detach(asm_.JumpIf(kIfNotZero));
+            asm_.Arithmetic(kOr, 4, Field(&cpu_.systemFlags), static_cast<int32_t>(kIF));
             flagsInHost_ = false;
             return;
         case Kind::Fence:

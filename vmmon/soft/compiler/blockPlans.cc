@@ -302,6 +302,7 @@ bool BlockCompiler::PlanBranch(const Instruction& in, uint32_t opcode, Plan* pla
 BlockCompiler::Plan BlockCompiler::PlanFor(const Instruction& in) const {
     constexpr uint32_t kPushFlags = 0x9C;
     constexpr uint32_t kClearInterrupts = 0xFA;
+    constexpr uint32_t kSetInterrupts = 0xFB;
     const Shape shape = ShapeOf(in);
     const uint32_t opcode = shape.opcode;
     if (IsRefused(in) || (in.inMemory && !IsReachable(in))) {
@@ -319,6 +320,9 @@ BlockCompiler::Plan BlockCompiler::PlanFor(const Instruction& in) const {
     }
     if (opcode == kClearInterrupts && !isUser_) {
         return {.kind = Kind::ClearInterrupts};
+    }
+    if (opcode == kSetInterrupts && !isUser_ && in.end != source_.length) {
+        return {.kind = Kind::SetInterrupts};
     }
     if (opcode == kPushFlags && in.operandBytes == 8) {
         return {.kind = Kind::PushFlags};

@@ -250,7 +250,8 @@ void Compiler::WriteCommonCode() {
 
     // RCX: the linear address.
     for (const bool isUser : {false, true}) {
-        const TLB::Entry& entry = *(isUser ? cpu_.userTLB : cpu_.supervisorTLB).Entries();
+        const TLB& tlb = isUser ? cpu_.userTLB : cpu_.supervisorTLB;
+        const CodeTranslation& entry = *tlb.CodeEntries().First();
         const auto ofEntry = [&](const void* member) {
             Operand operand = field(member);
             operand.index = kAX;
@@ -260,11 +261,11 @@ void Compiler::WriteCommonCode() {
         code.Store(field(&cpu_.RIP()), kCX);
         code.EmitRegisters(0x8B, 4, kAX, kCX);
         code.Emit(0xC1, 4, 5, Operand::Register(kAX));
-        code.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(TLB::Entry))));
-        code.Arithmetic(kAnd, 4, Operand::Register(kAX), (TLB::kEntries - 1) * sizeof(TLB::Entry));
+        code.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof entry)));
+        code.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::CodeTable::kIndexMask);
         code.Move(kDX, kCX);
         code.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
-        code.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(Access::Fetch)]));
+        code.Emit(0x3B, 8, kDX, ofEntry(&entry.tag));
         uint8_t* const isUnknown = code.JumpIf(kIfNotZero);
         code.Emit(0x03, 8, kCX, ofEntry(&entry.distance));
         code.JumpTo(goToHost_);

@@ -123,6 +123,7 @@ class BlockCompiler {
         Return,
         String,
         ClearInterrupts,
+        SetInterrupts,  // not at the end of a block
         Vector,
         Fence,
     };

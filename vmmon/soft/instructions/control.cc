@@ -50,7 +50,8 @@ struct PopFlags {
         const uint32_t before = cpu.systemFlags;
         cpu.SetRFlags(Peek<T>(cpu), ChangeableFlags(cpu, sizeof(T)));
         Discard<T>(cpu);
-        cpu.leave |= (cpu.systemFlags & ~before & (kIF | kTF)) != 0;
+        const uint32_t set = cpu.systemFlags & ~before;
+        cpu.leave |= (set & kTF) != 0 || ((set & kIF) != 0 && cpu.apic->HasInterrupt());
     }
 };
 
@@ -89,7 +90,7 @@ void MoveToControl(CPU& cpu, const Instruction& in) {
         case 3:
             RequireValid(value >> cpu.physicalBits == 0);
             cpu.cr3 = value;
-            DropTranslations(cpu);
+            DropLocalTranslations(cpu);
             break;
         case 4:
             RequireValid((value & ~kCR4Known) == 0 &&

@@ -46,6 +46,7 @@ size_t textBytes = 0;  // of all programs
 // make room for others.
 constexpr size_t kMostText = 4 << 20;
 constexpr size_t kMostTextWithGPU = 64 << 20;
+constexpr size_t kLongText = 16 << 10;  // a few hundred instructions
 
 // The key of the last draw, and its program while nothing that matters has changed.
 GLShaderProgramKey drawKey;
@@ -182,9 +183,52 @@ GLSLTargetClass GetTargetClass(const GLTextureView& view) {
                                          : GLSLTargetClass::Snorm16;
 }
 
-// What the shader does with the view's texels.
+// What the shader does with the elements of a buffer.
+uint8_t GetBufferConversion(uint32_t format) {
+    switch (format) {
+        case SVGA3D_A8R8G8B8:
+        case SVGA3D_B8G8R8A8_UNORM:
+            return GLSL_CONVERT_BGRA;
+        case SVGA3D_B8G8R8X8_UNORM:
+            return GLSL_CONVERT_BGR1;
+        case SVGA3D_R8G8B8A8_SNORM:
+            return GLSL_CONVERT_SNORM8;
+        case SVGA3D_R8G8_SNORM:
+        case SVGA3D_R8_SNORM:
+            return GLSL_CONVERT_SNORM8_RG01;
+        case SVGA3D_R16G16B16A16_SNORM:
+            return GLSL_CONVERT_SNORM16;
+        case SVGA3D_R16G16_SNORM:
+        case SVGA3D_R16_SNORM:
+            return GLSL_CONVERT_SNORM16_RG01;
+        case SVGA3D_V16U16:
+            return GLSL_CONVERT_SNORM16_RG11;
+        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
+        case SVGA3D_R10G10B10A2_UNORM:
+            return GLSL_CONVERT_R10G10B10A2;
+        case SVGA3D_A2R10G10B10:
+            return GLSL_CONVERT_A2R10G10B10;
+        case SVGA3D_R10G10B10A2_UINT:
+            return GLSL_CONVERT_R10G10B10A2_UINT;
+        case SVGA3D_R11G11B10_FLOAT:
+            return GLSL_CONVERT_R11G11B10;
+        case SVGA3D_RG_S10E5:
+        case SVGA3D_RG_S23E8:
+        case SVGA3D_G16R16:
+            return GLSL_CONVERT_RG11;
+        case SVGA3D_R_S10E5:
+        case SVGA3D_R_S23E8:
+            return GLSL_CONVERT_R111;
+        default:
+            return GLSL_CONVERT_NONE;
+    }
+}
+
+// What it does with the texels of a view.
 uint8_t GetConversion(const GLTextureView& view) {
-    const bool isBuffer = view.IsBuffer();
+    if (view.IsBuffer()) {
+        return GetBufferConversion(view.requestedFormat);
+    }
     switch (view.requestedFormat) {
         case SVGA3D_X8R8G8B8:
         case SVGA3D_X1R5G5B5:
@@ -230,13 +274,6 @@ uint8_t GetConversion(const GLTextureView& view) {
             return GLSL_CONVERT_STENCIL;
         case SVGA3D_ATI2:
             return GLSL_CONVERT_GR11;
-        case SVGA3D_R16G16B16A16_SNORM:
-            return isBuffer ? GLSL_CONVERT_SNORM16 : GLSL_CONVERT_NONE;
-        case SVGA3D_R11G11B10_FLOAT:
-            return isBuffer ? GLSL_CONVERT_R11G11B10 : GLSL_CONVERT_NONE;
-        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
-        case SVGA3D_R10G10B10A2_UNORM:
-            return isBuffer ? GLSL_CONVERT_R10G10B10A2 : GLSL_CONVERT_NONE;
         default:
             return GLSL_CONVERT_NONE;
     }
@@ -276,15 +313,13 @@ void UpdateKey(const Shim3DDrawState& state, bool isPolyline) {
         const auto* const view = static_cast<const GLTextureView*>(state.renderTargetViews[i]);
         drawKey.targetClasses[i] = view ? GetTargetClass(*view) : GLSLTargetClass::Plain;
     }
-    drawKey.attribTypes = 0;
+    drawKey.attribTypes = {};
     if (const Shim3DElementLayout* const layout = state.elementLayout) {
         for (uint32_t i = 0; i < layout->count; i++) {
             const MKSRenderInputElement& element = layout->elements[i];
             if (element.inputRegister < 32) {
-                const GLSLAttribType type =
-                    GLShader_GetAttribType(element.format, layout->isGuestDefined);
-                drawKey.attribTypes |= uint64_t{static_cast<uint8_t>(type)}
-                                       << 2 * element.inputRegister;
+                drawKey.attribTypes[element.inputRegister] =
+                    GLDraw_GetVertexFormat(element.format, layout->isGuestDefined).attribType;
             }
         }
     }
@@ -344,7 +379,7 @@ std::string BuildGeometry(const GLShaderProgramKey& key, const GLShaderVMGISigna
                                         linesAreTriangles);
     }
     if (key.flags & GLSL_KEY_PROVOKING_LINES) {
-        return GLShaderVMGI_BuildLinePassGS(glManager.glsl, vertex, pixel);
+        return GLShaderVMGI_BuildLinePassGS(glManager.glsl, vertex, pixel, key.flags);
     }
     if (key.flags & (GLSL_KEY_SPRITES_FROM_POINTS | GLSL_KEY_SPRITES_FROM_TRIANGLES)) {
         return GLShaderVMGI_BuildPointGS(glManager.glsl, vertex, pixel,
@@ -753,16 +788,6 @@ void SendTextureCounts(const GLShaderProgram& program, const Shim3DDrawState& st
 
 }  // namespace
 
-GLSLAttribType GLShader_GetAttribType(uint32_t format, bool isGuestDefined) {
-    const GLVertexFormat vertex = GLDraw_GetVertexFormat(format, isGuestDefined);
-    if (!vertex.isInteger) {
-        return GLSLAttribType::Float;
-    }
-    const bool isSigned =
-        vertex.type == GL_INT || vertex.type == GL_SHORT || vertex.type == GL_BYTE;
-    return isSigned ? GLSLAttribType::Int : GLSLAttribType::Uint;
-}
-
 void GLShader_Define(VMGIProgramKind kind, uint32_t shader, std::span<const uint32_t> tokens) {
     GLShader_Destroy(shader);
     if (shader >= glManager.shaders.size()) {
@@ -810,7 +835,9 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
             current = found->second.get();
         } else {
             MakeRoom();
+            const GLCompilingScope scope(true);
             std::unique_ptr<GLShaderProgram> program = CreateProgram(drawKey);
+            program->isLong = glManager.drawsWithProcessor && program->textBytes > kLongText;
             textBytes += program->textBytes;
             current = program.get();
             programs.emplace(drawKey, std::move(program));
@@ -832,11 +859,12 @@ void GLShader_SetProgramUniforms(const GLShaderProgram& program, const Shim3DDra
     };
     if (isForced || (dirty.groups & SHIM3D_DIRTY_VIEWPORTS)) {
         if (program.pixelCenterAdjustment != -1) {
-            // Half a pixel. Drivers leave the only row or column out if it is moved all the way.
-            const float step = viewport.width == 1 || viewport.height == 1 ? 0.99F : 1.0F;
+            // Half a pixel, but for so little that nothing else notices: then what lies on an edge
+            // belongs to the pixel or texel that begins there, and rounding doesn't decide.
+            constexpr float kStep = 0.998F;
             _vmglUniform2f(program.pixelCenterAdjustment,
-                           viewport.width != 0 ? step / viewport.width : 0,
-                           viewport.height != 0 ? -step / viewport.height : 0);
+                           viewport.width != 0 ? kStep / viewport.width : 0,
+                           viewport.height != 0 ? -kStep / viewport.height : 0);
         }
         if (program.viewportDimension != -1) {
             _vmglUniform4f(program.viewportDimension, viewport.x, viewport.y, viewport.width,

@@ -7,11 +7,14 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "mks/main/mksLocks.h"
 #include "mks/renderers/gl/host/vmgl.h"
 #include "mks/renderers/gl/shaders/glslMain.h"
+#include "mks/renderers/mksRenderOps.h"
 #include "mks/renderers/shim/shimDrawState.h"
 
 struct GLDrawCall;
@@ -26,7 +29,7 @@ struct GLShaderObject {
 struct GLShaderProgramKey {
     std::array<const GLShaderObject*, GLSL_STAGES> stages;
     const GLStreamOutput* streamOutput;
-    uint64_t attribTypes;
+    std::array<GLSLAttribType, 32> attribTypes;
     uint32_t gammaDecodes;  // a bit for each combined sampler of the pixel stage
     uint16_t flags;         // GLSLKeyFlags
     std::array<GLSLTargetClass, 8> targetClasses;
@@ -82,6 +85,8 @@ struct GLShaderProgram {
     uint8_t colorOutputs = 0;  // a bit for each target that is written
 
     size_t textBytes = 0;
+    // The driver may compile it for seconds, when it is linked and at any draw with new state.
+    bool isLong = false;
     uint64_t lastUse = 0;
 };
 
@@ -96,8 +101,19 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
 void GLShader_SetProgramUniforms(const GLShaderProgram& program, const Shim3DDrawState& state,
                                  const GLDrawCall& call, bool isForced);
 
-// What a vertex format is to a shader (glDraw.h has the formats).
-GLSLAttribType GLShader_GetAttribType(uint32_t format, bool isGuestDefined);
+// Gives the MKS lock up while the driver compiles, if the caller of the draw is one who can come
+// back, and so expects it.
+class [[nodiscard]] GLCompilingScope {
+  public:
+    explicit GLCompilingScope(bool isLong) {
+        if (isLong && mksRenderOps.drawProgress) {
+            pause_.emplace();
+        }
+    }
+
+  private:
+    std::optional<MKSLockPause> pause_;
+};
 
 void GLShader_DropStreamOutput(const GLStreamOutput* streamOutput);  // it is being destroyed
 void GLShader_Exit();

@@ -16,8 +16,10 @@
 namespace {
 
 constexpr uint32_t kMaxInstructions = 8192;
-constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;  // with each function wherever it is called
-constexpr size_t kMaxDepth = 24;                        // of blocks, for the drivers' compilers
+// What compilers do in some ten seconds, with each function wherever it is called.
+constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;
+constexpr uint32_t kDivisionCost = 7;  // of one component, in instructions
+constexpr size_t kMaxDepth = 24;       // of blocks, for the drivers' compilers
 constexpr size_t kMaxSignature = 32;
 
 std::string Number(uint32_t value) { return std::to_string(value); }
@@ -32,6 +34,19 @@ struct Row {
 
 #define INT_COMPARISON(type, bits, comparison) \
     "(v0, v1) intBitsToFloat(-ivec4(" comparison "(" bits "(v0), " bits "(v1))))"
+
+// Compilers take comparisons with what is no number for true where they like.
+#define FLOAT_TO_INT(value)                                                                \
+    "vec4 F2I(vec4 v0) {\nvec4 v = " value                                                 \
+    ";\nvec4 i = intBitsToFloat(ivec4(clamp(v, -2147483648.0, 2147483520.0)));\n"          \
+    "i = mix(i, intBitsToFloat(ivec4(0x7FFFFFFF)), greaterThan(v, vec4(2147483520.0)));\n" \
+    "uvec4 size = floatBitsToUint(v) & 0x7FFFFFFFu;\n"                                     \
+    "return mix(i, vec4(0.0), greaterThan(size, uvec4(0x7F800000u)));\n}"
+#define FLOAT_TO_UINT(value)                                                                 \
+    "vec4 F2U(vec4 v0) {\nvec4 v = " value                                                   \
+    ";\nvec4 u = uintBitsToFloat(uvec4(clamp(v, 0.0, 4294967040.0)));\n"                     \
+    "u = mix(u, uintBitsToFloat(uvec4(0xFFFFFFFFu)), greaterThan(v, vec4(4294967040.0)));\n" \
+    "return mix(vec4(0.0), u, greaterThan(v, vec4(0.0)));\n}"
 
 Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
     switch (opcode) {
@@ -117,12 +132,11 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
                                               "return mix(v2, v1, bvec4(floatBitsToUint(v0)));\n}"};
         case VMGI_OP_I2F:
             return {"I2F", "#define I2F(v) vec4(floatBitsToInt(v))"};
+        // The nearest whole number that there is, and 0 for what is no number.
         case VMGI_OP_F2I:
-            return {"F2I", target.buggyUndefined ? "#define F2I(v) intBitsToFloat(ivec4(hide(v)))"
-                                                 : "#define F2I(v) intBitsToFloat(ivec4(v))"};
+            return {"F2I", target.buggyUndefined ? FLOAT_TO_INT("hide(v0)") : FLOAT_TO_INT("v0")};
         case VMGI_OP_F2U:
-            return {"F2U", target.buggyUndefined ? "#define F2U(v) uintBitsToFloat(uvec4(hide(v)))"
-                                                 : "#define F2U(v) uintBitsToFloat(uvec4(v))"};
+            return {"F2U", target.buggyUndefined ? FLOAT_TO_UINT("hide(v0)") : FLOAT_TO_UINT("v0")};
         case VMGI_OP_U2F:
             return {"U2F", "#define U2F(v) vec4(floatBitsToUint(v))"};
         case VMGI_OP_NOT:
@@ -158,12 +172,14 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
             return {"USHR",
                     "#define USHR(v0, v1) uintBitsToFloat(floatBitsToUint(v0) >> "
                     "(floatBitsToUint(v1) & 31u))"};
+        // Of sizes without a sign, since processors have no number for the least one by -1.
         case VMGI_OP_IDIV:
             return {"IDIV",
                     "vec4 IDIV(vec4 v0, vec4 v1) {\n"
                     "ivec4 a = floatBitsToInt(v0), b = floatBitsToInt(v1);\n"
-                    "ivec4 zero = ivec4(equal(b, ivec4(0)));\n"
-                    "return intBitsToFloat(a / (b + zero) * (1 - zero) - zero);\n}"};
+                    "ivec4 zero = ivec4(equal(b, ivec4(0))), sign = (a ^ b) >> 31;\n"
+                    "ivec4 q = ivec4(divide(uvec4(abs(a)), uvec4(abs(b) + zero)));\n"
+                    "return intBitsToFloat((q ^ sign) - sign | -zero);\n}"};
         case VMGI_OP_INEG:
             return {"INEG", "#define INEG(v) intBitsToFloat(-floatBitsToInt(v))"};
         case VMGI_OP_IMAX:
@@ -218,32 +234,55 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
     }
 }
 
+// Functions that helpers use, behind those that they use themselves.
+struct Basic {
+    const char* name;
+    const char* text;
+};
+std::array<Basic, 2> GetBasics(const GLSLTarget& target) {
+    return {
+        {{"multiplyHigh", target.version400
+                              ? "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
+                                "uvec4 high, low;\numulExtended(a, b, high, low);\n"
+                                "return high;\n}\n"
+                              : "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
+                                "uvec4 al = a & 0xFFFFu, ah = a >> 16, bl = b & 0xFFFFu, "
+                                "bh = b >> 16;\n"
+                                "uvec4 t = ah * bl + (al * bl >> 16);\n"
+                                "uvec4 u = al * bh + (t & 0xFFFFu);\n"
+                                "return ah * bh + (t >> 16) + (u >> 16);\n}\n"},
+         // The reciprocal is too small by little, and one step makes it exact enough for a
+         // quotient that is too small by two at most.
+         {"divide", target.slowDivision ? "uvec4 divide(uvec4 a, uvec4 b) {\n"
+                                          "uvec4 z = uvec4(4294966784.0 / vec4(b));\n"
+                                          "z += multiplyHigh(z, z * (0u - b));\n"
+                                          "uvec4 q = multiplyHigh(a, z), r = a - q * b;\n"
+                                          "uvec4 more = uvec4(greaterThanEqual(r, b));\n"
+                                          "r -= b & 0u - more;\n"
+                                          "return q + more + uvec4(greaterThanEqual(r, b));\n}\n"
+                                        : "#define divide(a, b) ((a) / (b))\n"}}};
+}
+
 // Those with two results have a function for each.
 struct PairRow {
     std::array<const char*, 2> names = {};
     const char* helper = nullptr;
 };
-constexpr char kMultiplyHigh[] =
-    "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
-    "uvec4 al = a & 0xFFFFu, ah = a >> 16, bl = b & 0xFFFFu, bh = b >> 16;\n"
-    "uvec4 t = ah * bl + (al * bl >> 16);\n"
-    "uvec4 u = al * bh + (t & 0xFFFFu);\n"
-    "return ah * bh + (t >> 16) + (u >> 16);\n}\n";
 
 PairRow GetPairRow(VMGIOpcode opcode) {
     switch (opcode) {
         case VMGI_OP_SINCOS:
             return {{"sin", "cos"}, nullptr};
         case VMGI_OP_UDIV:
-            return {{"UDIV_QUOT", "UDIV_REM"},
-                    "vec4 UDIV_QUOT(vec4 v0, vec4 v1) {\n"
-                    "uvec4 a = floatBitsToUint(v0), b = floatBitsToUint(v1);\n"
-                    "uvec4 zero = uvec4(equal(b, uvec4(0)));\n"
-                    "return uintBitsToFloat(a / (b + zero) | (uvec4(0) - zero));\n}\n"
-                    "vec4 UDIV_REM(vec4 v0, vec4 v1) {\n"
-                    "uvec4 a = floatBitsToUint(v0), b = floatBitsToUint(v1);\n"
-                    "uvec4 zero = uvec4(equal(b, uvec4(0)));\n"
-                    "return uintBitsToFloat(a % (b + zero) | (uvec4(0) - zero));\n}"};
+            return {
+                {"UDIV_QUOT", "UDIV_REM"},
+                "vec4 UDIV_QUOT(vec4 v0, vec4 v1) {\n"
+                "uvec4 b = floatBitsToUint(v1), zero = uvec4(equal(b, uvec4(0)));\n"
+                "return uintBitsToFloat(divide(floatBitsToUint(v0), b + zero) | 0u - zero);\n}\n"
+                "vec4 UDIV_REM(vec4 v0, vec4 v1) {\n"
+                "uvec4 a = floatBitsToUint(v0), b = floatBitsToUint(v1);\n"
+                "uvec4 zero = uvec4(equal(b, uvec4(0)));\n"
+                "return uintBitsToFloat(a - divide(a, b + zero) * b | 0u - zero);\n}"};
         case VMGI_OP_UMUL:
             return {{"UMUL_HI", "UMUL_LO"},
                     "#define UMUL_HI(v0, v1) "
@@ -387,7 +426,13 @@ class Translation {
     static constexpr uint32_t kMainFunction = UINT32_MAX;
     struct Block {
         VMGIOpcode end;
-        bool hasElse;
+        bool hasElse = false;
+        // A switch that is written as conditions: see BeginInnerSwitch.
+        std::string number;  // empty for others
+        std::vector<std::string> labels = {};
+        size_t defaultAt = std::string::npos;  // in the body
+        bool isCaseOpen = false;
+        bool continues = false;
     };
 
     void Declare(const VMGIDeclaration& declaration);
@@ -395,6 +440,7 @@ class Translation {
                          const char* what);
     void AddImmediate(const VMGIImmediateBlock& immediate);
     void SetProperty(const VMGIProperty& property);
+    void DeclareVertices(uint32_t count);
 
     void Translate(const VMGIInstruction& instruction);
     bool TranslateFlow(const VMGIInstruction& instruction);
@@ -413,11 +459,16 @@ class Translation {
     std::string Integer(const VMGIEmitOperand& operand, uint32_t component, const char* convert);
 
     void Open(VMGIOpcode end, bool hasElse = false) {
-        flow_.push_back({end, hasElse});
+        flow_.push_back({.end = end, .hasElse = hasElse});
         deepest_ = std::max(deepest_, flow_.size());
     }
     void Close(VMGIOpcode end);
     void BeginLoop();
+    bool IsDirectlyInSwitch() const;
+    void BeginInnerSwitch(const std::string& value);
+    void BeginInnerCase(const std::string* label);  // null for the default
+    void EndInnerSwitch();
+    std::string Continue();
     uint32_t CountInlined(uint32_t number);
 
     const GLSLTarget& target_;
@@ -431,12 +482,13 @@ class Translation {
     bool isMainOpen_ = true;
     std::vector<Literal> literals_;
     std::vector<Block> flow_;
+    uint32_t numInnerSwitches_ = 0;
     size_t deepest_ = 0;
     uint32_t temps_ = 0;
     bool usesSpareTemp_ = false;
     uint32_t clipDistances_ = 0;
     std::bitset<VMGI_OPCODE_COUNT> helped_;
-    bool hasMultiplyHigh_ = false;
+    std::bitset<2> hasBasics_;
     VMGIOpcode previous_ = VMGI_OP_MOV;
 };
 
@@ -566,12 +618,24 @@ void Translation::SetProperty(const VMGIProperty& property) {
             declarations_ += std::string("layout(") + name(value) + ") out;\n";
             break;
         case VMGI_PROPERTY_GS_MAX_OUTPUT_VERTICES:
-            stage_.maxVertices = value;
-            declarations_ += "layout(max_vertices=" + Number(value) + ") out;\n";
+            DeclareVertices(value);
             break;
         default:
             break;
     }
+}
+
+void Translation::DeclareVertices(uint32_t count) {
+    constexpr uint32_t kMost = 1024;  // of GL, which refuses more
+    constexpr uint32_t kWithoutTriangle = 2;
+    stage_.maxVertices = stage_.maxStrips = count;
+    if (target_.buggyStrips && count <= kMost) {
+        // As many strips as vertices, or where GL has no room for that, as many as there can be
+        // before too few vertices are left for another triangle.
+        count = std::min(count + kWithoutTriangle, kMost);
+        stage_.maxStrips = count - kWithoutTriangle;
+    }
+    declarations_ += "layout(max_vertices=" + Number(count) + ") out;\n";
 }
 
 // ---- Operands ---------------------------------------------------------------------------------
@@ -848,6 +912,64 @@ void Translation::Close(VMGIOpcode end) {
     body_ += "}\n";
 }
 
+// Compilers of Mesa take a switch for a loop. In one directly inside another, `continue` then goes
+// on with the outer switch. So the inner one is written as conditions that a loop of one turn has
+// around it, and what continues is done behind it.
+
+bool Translation::IsDirectlyInSwitch() const {
+    const auto found = std::find_if(flow_.rbegin(), flow_.rend(),
+                                    [](const Block& block) { return block.end != VMGI_OP_ENDIF; });
+    return found != flow_.rend() && found->end == VMGI_OP_ENDSWITCH;
+}
+
+void Translation::BeginInnerSwitch(const std::string& value) {
+    const std::string number = Number(numInnerSwitches_++);
+    body_ += "int value" + number + " = " + value + ";\nbool isIn" + number +
+             " = false, continues" + number + " = false;\ndo {\n";
+    Open(VMGI_OP_ENDSWITCH);
+    flow_.back().number = number;
+}
+
+void Translation::BeginInnerCase(const std::string* label) {
+    Block& block = flow_.back();
+    const std::string isIn = "isIn" + block.number;
+    body_ += block.isCaseOpen ? "}\n" : "";
+    if (label) {
+        body_ += isIn + " = " + isIn + " || value" + block.number + " == " + *label + ";\n";
+        block.labels.push_back(*label);
+    } else {
+        block.defaultAt = body_.size();
+    }
+    body_ += "if (" + isIn + ") {\n";
+    block.isCaseOpen = true;
+}
+
+void Translation::EndInnerSwitch() {
+    const Block block = std::move(flow_.back());
+    flow_.pop_back();
+    body_ += block.isCaseOpen ? "}\n" : "";
+    if (block.defaultAt != std::string::npos) {  // only now all labels are known
+        std::string others = "false";
+        for (const std::string& label : block.labels) {
+            others += " || value" + block.number + " == " + label;
+        }
+        body_.insert(block.defaultAt,
+                     "isIn" + block.number + " = isIn" + block.number + " || !(" + others + ");\n");
+    }
+    body_ += "} while (false);\n";
+    body_ += block.continues ? "if (continues" + block.number + ") " + Continue() : "";
+}
+
+std::string Translation::Continue() {
+    const auto found = std::find_if(flow_.rbegin(), flow_.rend(),
+                                    [](const Block& block) { return block.end != VMGI_OP_ENDIF; });
+    if (found == flow_.rend() || found->number.empty()) {
+        return "continue;\n";
+    }
+    found->continues = true;
+    return "{ continues" + found->number + " = true; break; }\n";
+}
+
 bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
     const auto onCondition = [&](const char* statement) {
         body_ += "if (" + Condition(instruction) + ") " + statement + "\n";
@@ -886,17 +1008,37 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             Open(hasCounter ? VMGI_OP_ENDLOOP2 : VMGI_OP_ENDREP);
             return true;
         }
-        case VMGI_OP_SWITCH:
-            body_ += "switch (" + Integer(instruction.src[0], 0, "floatBitsToInt") + ") {\n";
-            Open(VMGI_OP_ENDSWITCH);
+        case VMGI_OP_SWITCH: {
+            const std::string value = Integer(instruction.src[0], 0, "floatBitsToInt");
+            if (IsDirectlyInSwitch()) {
+                BeginInnerSwitch(value);
+            } else {
+                body_ += "switch (" + value + ") {\n";
+                Open(VMGI_OP_ENDSWITCH);
+            }
             return true;
-        case VMGI_OP_CASE:
-            body_ += "case " + Integer(instruction.src[0], 0, "floatBitsToInt") + ":\n";
+        }
+        case VMGI_OP_CASE: {
+            const std::string label = Integer(instruction.src[0], 0, "floatBitsToInt");
+            if (!flow_.empty() && !flow_.back().number.empty()) {
+                BeginInnerCase(&label);
+            } else {
+                body_ += "case " + label + ":\n";
+            }
             return true;
+        }
         case VMGI_OP_DEFAULT:
-            body_ += "default:\n";
+            if (!flow_.empty() && !flow_.back().number.empty()) {
+                BeginInnerCase(nullptr);
+            } else {
+                body_ += "default:\n";
+            }
             return true;
         case VMGI_OP_ENDSWITCH:
+            if (!flow_.empty() && !flow_.back().number.empty()) {
+                EndInnerSwitch();
+                return true;
+            }
             if (previous_ == VMGI_OP_CASE || previous_ == VMGI_OP_DEFAULT) {
                 body_ += "break;\n";
             }
@@ -935,13 +1077,14 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             }
             return true;
         case VMGI_OP_CONT:
-            body_ += "continue;\n";
+            body_ += Continue();
             return true;
         case VMGI_OP_BREAKC:
             onCondition("break;");
             return true;
         case VMGI_OP_CONTC:
-            onCondition("continue;");
+            onCondition("");
+            body_ += Continue();
             return true;
         case VMGI_OP_RETC:
             onCondition("return;");
@@ -966,7 +1109,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             body_ += "EMITVERTEX();\n";
             return true;
         case VMGI_OP_ENDPRIM:
-            body_ += "EndPrimitive();\n";
+            body_ += "ENDPRIMITIVE();\n";
             return true;
         default:
             return false;
@@ -981,9 +1124,13 @@ void Translation::Help(VMGIOpcode opcode, const char* text) {
     }
     helped_.set(opcode);
     stage_.hidesValues |= strstr(text, "hide(") != nullptr;
-    if (strstr(text, "multiplyHigh") && !hasMultiplyHigh_) {
-        hasMultiplyHigh_ = true;
-        declarations_ += kMultiplyHigh;
+    const std::array<Basic, 2> basics = GetBasics(target_);
+    const bool divides = strstr(text, "divide(") != nullptr;
+    for (size_t i = 0; i < basics.size(); i++) {
+        if ((divides || strstr(text, basics[i].name)) && !hasBasics_[i]) {
+            hasBasics_.set(i);
+            declarations_ += basics[i].text;
+        }
     }
     declarations_ += std::string(text) + "\n";
 }
@@ -1010,6 +1157,14 @@ void Translation::Translate(const VMGIInstruction& instruction) {
     const VMGIOpcode opcode = instruction.opcode;
     if (opcode >= VMGI_OPCODE_COUNT || TranslateFlow(instruction)) {
         return;
+    }
+    if (target_.slowDivision && (opcode == VMGI_OP_UDIV || opcode == VMGI_OP_IDIV)) {
+        uint8_t written = 0;
+        for (uint32_t i = 0; i < instruction.dstCount; i++) {
+            written |= instruction.dst[i].file == VMGI_FILE_NULL ? 0 : instruction.dst[i].writeMask;
+        }
+        functions_[function_].instructions +=
+            static_cast<uint32_t>(std::popcount(written)) * kDivisionCost;
     }
     const auto call = [&](const char* name) {
         std::string text = std::string(name) + "(";
@@ -1107,7 +1262,7 @@ void Translation::Run(VMGIReader* reader) {
         return;
     }
     if (CountInlined(kMainFunction) > kMaxInlined) {
-        Warning("%s: Too many calls, blanking the shader.\n", "TranslateBody");
+        Warning("%s: Too many calls or divisions, blanking the shader.\n", "TranslateBody");
         return;
     }
     stage_.declarations = std::move(declarations_);

@@ -91,7 +91,8 @@ vec4 toClip(vec2 p, vec4 near) {
 
 // A whole line strip from one point: its positions are a uniform, and the vertex stage's own code
 // runs here. So the stipple pattern goes on from one segment to the next.
-std::string BuildPolylineGS(const GLSLTarget& target, const GLShaderVMGIStage& vertex) {
+std::string BuildPolylineGS(const GLSLTarget& target, const GLShaderVMGIStage& vertex,
+                            uint16_t flags) {
     const std::string count = Number(target.lineStippleVertices);
     uint32_t outputs = 1;
     for (const GLSLSignatureEntry& output : vertex.signature.outputs) {
@@ -104,7 +105,7 @@ std::string BuildPolylineGS(const GLSLTarget& target, const GLShaderVMGIStage& v
         ") out;\nuniform vec4 ViewportDimension;\nuniform vec3 pos[" + count +
         "];\nin vec2 gs_position0[];\nnoperspective out float stippleCoord;\n" + kToWindow;
     text += "vec4 O[" + Number(outputs) + "];\nvec4 V[1];\n" + GLSLLegacyConstants(vertex);
-    text += GLSLCoordinateFunction(target, true, 0);
+    text += GLSLCoordinateFunction(target, !(flags & GLSL_KEY_PIXEL_CENTERS), 0);
     text += vertex.declarations + vertex.body;
     return text + R"(
 void main() {
@@ -133,7 +134,7 @@ std::string GLShaderVMGI_BuildLineGS(const GLSLTarget& target, const GLShaderVMG
                                      bool* isWide) {
     *isWide = false;
     if (flags & GLSL_KEY_POLYLINE) {
-        return BuildPolylineGS(target, vertex);
+        return BuildPolylineGS(target, vertex, flags);
     }
     const bool isStippled = (flags & GLSL_KEY_STIPPLED_LINES) != 0;
     const bool isSmooth = (flags & GLSL_KEY_SMOOTH_LINES) != 0;
@@ -198,13 +199,13 @@ std::string GLShaderVMGI_BuildLineGS(const GLSLTarget& target, const GLShaderVMG
 }
 
 std::string GLShaderVMGI_BuildLinePassGS(const GLSLTarget& target, const GLShaderVMGIStage& vertex,
-                                         const GLShaderVMGISignature* pixel) {
+                                         const GLShaderVMGISignature* pixel, uint16_t flags) {
     const Varyings varyings(target, vertex, pixel, true);
     const std::string position = varyings.GetInput(VMGI_SEMANTIC_POSITION);
-    std::string text = std::string(GetVersion(target)) +
-                       "layout(lines) in;\nlayout(line_strip, max_vertices=2) out;\n" +
-                       varyings.Declare() + GLSLCoordinateFunction(target, true, 0) +
-                       "void main() {\n";
+    std::string text =
+        std::string(GetVersion(target)) +
+        "layout(lines) in;\nlayout(line_strip, max_vertices=2) out;\n" + varyings.Declare() +
+        GLSLCoordinateFunction(target, !(flags & GLSL_KEY_PIXEL_CENTERS), 0) + "void main() {\n";
     for (uint32_t vertexNumber = 0; !position.empty() && vertexNumber < 2; vertexNumber++) {
         text += varyings.Copy(vertexNumber, 0, 0) +
                 "gl_Position = xform_adjust_coordinate_system(" + position + "[" +

@@ -18,7 +18,7 @@ std::string GLShaderVMGI_BuildLineGS(const GLSLTarget& target, const GLShaderVMG
                                      bool* isWide);
 // Both ends of a line get the colours of the first.
 std::string GLShaderVMGI_BuildLinePassGS(const GLSLTarget& target, const GLShaderVMGIStage& vertex,
-                                         const GLShaderVMGISignature* pixel);
+                                         const GLShaderVMGISignature* pixel, uint16_t flags);
 enum class GLSLSpriteSource : bool { Points, TriangleVertices };
 std::string GLShaderVMGI_BuildPointGS(const GLSLTarget& target, const GLShaderVMGIStage& vertex,
                                       const GLShaderVMGISignature* pixel, GLSLSpriteSource source,

@@ -134,7 +134,7 @@ float halfToFloat(uint h) {
     return (h & 0x8000u) != 0u ? -value : value;
 }
 const int kUnorm = 0, kSnorm = 1, kUint = 2, kInt = 3, kFloat = 4;
-vec4 fetchAttribute(usamplerBuffer s, int at, ivec4 format, int type) {
+vec4 fetchAttribute(usamplerBuffer s, int at, ivec4 format, bool isFloat) {
     vec4 value = vec4(0.0, 0.0, 0.0, 1.0);
     uvec4 bits = uvec4(0u, 0u, 0u, 1u);
     for (int i = 0; i < format.x; i++) {
@@ -157,7 +157,22 @@ vec4 fetchAttribute(usamplerBuffer s, int at, ivec4 format, int type) {
                  : size == 16u ? halfToFloat(word) : uintBitsToFloat(word);
     }
     if (format.w != 0) value = value.zyxw;
-    return type == 0 ? value : uintBitsToFloat(bits);
+    return isFloat ? value : uintBitsToFloat(bits);
+}
+)";
+
+// ---- Packed values ----------------------------------------------------------------------------
+
+// Of formats that GL can't read from buffers.
+constexpr char kUnpack[] = R"(
+uvec4 unpackUints(uint u) { return uvec4(u, u >> 10, u >> 20, u >> 30) & uvec4(1023u, 1023u, 1023u, 3u); }
+float unpackFloat(uint u, int bits) {
+    uint e = u >> bits & 31u, m = u & (1u << bits) - 1u;
+    return uintBitsToFloat(e == 31u ? 0x7F800000u | m << 23 - bits : 0u) +
+           (e == 31u ? 0.0 : (float(m) * exp2(-float(bits)) + float(e != 0u)) * exp2(max(float(e), 1.0) - 15.0));
+}
+vec4 unpackFloats(uint u) {
+    return vec4(unpackFloat(u, 6), unpackFloat(u >> 11, 6), unpackFloat(u >> 22, 5), 1.0);
 }
 )";
 
@@ -414,7 +429,8 @@ void MainText::DeclareInputs() {
             text_ += "uniform usamplerBuffer attr_S" + reg + ";\nuniform ivec4 attr_format" + reg +
                      ";\nuniform ivec4 attr_place" + reg + ";\n";
         } else if (IsVertex()) {
-            constexpr std::array<const char*, 4> kTypes = {"vec4", "ivec4", "uvec4", "vec4"};
+            constexpr std::array<const char*, 7> kTypes = {"vec4",  "ivec4", "uvec4", "vec4",
+                                                           "uvec4", "uvec4", "uvec4"};
             const auto type = static_cast<size_t>(source_.key.AttribType(input.reg));
             text_ += std::string("in ") + kTypes[type] + " A" + reg + ";\n";
         } else if (!source_.previous || !Find(&source_.previous->outputs, input)) {
@@ -485,6 +501,22 @@ void MainText::DeclareOutputs() {
     }
 }
 
+// `word` has the bits of a packed one.
+std::string ConvertAttrib(GLSLAttribType type, const std::string& value, const std::string& word) {
+    switch (type) {
+        case GLSLAttribType::Opaque:
+            return "vec4((" + value + ").xyz, 1.0)";
+        case GLSLAttribType::PackedUint:
+            return "uintBitsToFloat(unpackUints(" + word + "))";
+        case GLSLAttribType::PackedScaled:
+            return "vec4(unpackUints(" + word + "))";
+        case GLSLAttribType::PackedFloat:
+            return "unpackFloats(" + word + ")";
+        default:
+            return value;
+    }
+}
+
 void MainText::CopyInputs() {
     uint32_t seen = 0;  // registers, of the first vertex
     const uint32_t vertices = IsGeometry() ? VerticesPerPrimitive() : 1;
@@ -500,16 +532,20 @@ void MainText::CopyInputs() {
             } else if (IsFetched(input)) {
                 // The place has stride, offset and divisor.
                 const std::string place = "attr_place" + reg;
-                const auto type = static_cast<uint32_t>(source_.key.AttribType(input.reg));
+                const GLSLAttribType type = source_.key.AttribType(input.reg);
+                const bool isFloat =
+                    type == GLSLAttribType::Float || type == GLSLAttribType::Opaque;
                 value = "fetchAttribute(attr_S" + reg + ", (" + place +
                         ".z == 0 ? gl_VertexID : gl_InstanceID / " + place +
                         ".z + baseInstance) * " + place + ".x + " + place + ".y, attr_format" +
-                        reg + ", " + Number(type) + ")";
+                        reg + ", " + (isFloat ? "true" : "false") + ")";
+                value = ConvertAttrib(type, value, "floatBitsToUint(" + value + ".x)");
             } else if (IsVertex()) {
                 const GLSLAttribType type = source_.key.AttribType(input.reg);
                 value = type == GLSLAttribType::Int    ? "intBitsToFloat(A" + reg + ")"
                         : type == GLSLAttribType::Uint ? "uintBitsToFloat(A" + reg + ")"
                                                        : "A" + reg;
+                value = ConvertAttrib(type, value, value + ".x");
             } else if (source_.previous && Find(&source_.previous->outputs, input)) {
                 value = IsGeometry() ? VaryingName(kToGeometry, input) + "[" + Number(vertex) + "]"
                                      : VaryingName(kToPixel, input);
@@ -635,6 +671,7 @@ std::string MainText::CopyOutputs() {
 
 std::string MainText::Build() {
     Extensions();
+    const size_t begin = text_.size();
     DeclareInputs();
     DeclareOutputs();
     Registers();
@@ -643,8 +680,16 @@ std::string MainText::Build() {
     text_ +=
         GLShaderVMGI_BuildTextureText(target_, stage_, source_.resourceCodes, source_.decodesGamma);
     if (IsGeometry()) {  // outputs are lost at each vertex
-        text_ += "void emitVertex() {\n" + CopyOutputs() + "EmitVertex();\n}\n";
-        text_ += "#define EMITVERTEX() emitVertex()\n";
+        const bool countsStrips = stage_.maxStrips < stage_.maxVertices;
+        text_ += "int numVertices = 0, numStrips = 0, isInStrip = 0;\nvoid emitVertex() {\n";
+        text_ += target_.buggyStrips
+                     ? "if (numVertices++ >= " + Number(stage_.maxVertices) + ") return;\n"
+                     : "";
+        text_ += countsStrips ? "numStrips += 1 - isInStrip;\nisInStrip = 1;\nif (numStrips > " +
+                                    Number(stage_.maxStrips) + ") return;\n"
+                              : "";
+        text_ += CopyOutputs() + "EmitVertex();\n}\n#define EMITVERTEX() emitVertex()\n";
+        text_ += "#define ENDPRIMITIVE() isInStrip = 0; EndPrimitive()\n";
     }
     text_ += "void main() {\n";
     if (IsPixel() && Has(GLSL_KEY_STIPPLED_LINES) && !Has(GLSL_KEY_SMOOTH_LINES)) {
@@ -668,6 +713,9 @@ std::string MainText::Build() {
         text_ += Has(GLSL_KEY_ALPHA_TEST) ? "if (fragColor0.a < 0.5) discard;\n" : "";
     }
     text_ += "}\n";
+    if (text_.find("unpack") != std::string::npos) {
+        text_.insert(begin, kUnpack);
+    }
     return std::move(text_);
 }
 
@@ -757,8 +805,10 @@ std::string GLSLCoordinateFunction(const GLSLTarget& target, bool adjustsPixelCe
     if (adjustsPixelCenters) {
         text += "position.xy += position.w * PixelCenterAdjustment;\n";
     }
-    if (!target.clipControl) {  // rows from the top, and depths from 0 to w
-        text += "position.yz = vec2(-position.y, position.z * 2.0 - position.w);\n";
+    // Rows from the top: see SendFixedState in glDraw.cc.
+    text += adjustsPixelCenters || !target.clipControl ? "position.y = -position.y;\n" : "";
+    if (!target.clipControl) {  // depths from 0 to w
+        text += "position.z = position.z * 2.0 - position.w;\n";
     }
     return text + "return position;\n}\n";
 }

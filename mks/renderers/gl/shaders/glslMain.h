@@ -60,6 +60,12 @@ struct GLSLTarget {
     // The driver's compiler makes wild reads of textures where it finds a place to be no number, or
     // a register that nothing has set.
     bool buggyUndefined = false;
+    // It has room for as many strips of a geometry shader as there can be with a whole primitive
+    // each, and writes others behind it.
+    bool buggyStrips = false;
+    // It makes each division with the processor's own, one lane after the other, and takes minutes
+    // for some hundreds.
+    bool slowDivision = false;
 };
 
 // ---- A translated stage -----------------------------------------------------------------------
@@ -154,7 +160,8 @@ struct GLShaderVMGIStage {
     VMGIPrimitive inputPrimitive = VMGI_PRIMITIVE_POINTS;
     VMGIPrimitive outputPrimitive = VMGI_PRIMITIVE_POINTS;
     uint32_t registersPerVertex = 0;
-    uint32_t maxVertices = 0;  // that it makes of a primitive
+    uint32_t maxVertices = 0;  // that it makes of a primitive: others are dropped
+    uint32_t maxStrips = 0;    // of these
 
     // One more than the highest register of the legacy constants, or 0.
     uint32_t floatConstants = 0;
@@ -199,7 +206,16 @@ enum GLSLKeyFlags : uint16_t {
     GLSL_KEY_SPRITES_FROM_TRIANGLES = 0x1000,
 };
 
-enum class GLSLAttribType : uint8_t { Float = 0, Int = 1, Uint = 2, Other = 3 };
+// What the vertex stage makes of an attribute. The last three come as one integer.
+enum class GLSLAttribType : uint8_t {
+    Float = 0,
+    Int = 1,
+    Uint = 2,
+    Opaque = 3,        // its alpha isn't one
+    PackedUint = 4,    // 10, 10, 10 and 2 bits
+    PackedScaled = 5,  // the same, as floats of these values
+    PackedFloat = 6,   // 11, 11 and 10 bits
+};
 
 // What a pixel stage has to convert its colours to.
 enum class GLSLTargetClass : uint8_t {
@@ -224,14 +240,13 @@ struct GLSLStreamOutEntry {
 };
 
 struct GLSLMainTextKey {
-    uint16_t flags = 0;        // GLSLKeyFlags
-    uint64_t attribTypes = 0;  // two bits for each input register of the vertex stage
+    uint16_t flags = 0;                               // GLSLKeyFlags
+    std::array<GLSLAttribType, 32> attribTypes = {};  // by input register of the vertex stage
     std::array<GLSLTargetClass, 8> targetClasses = {};
     std::span<const GLSLStreamOutEntry> streamOut;
 
     GLSLAttribType AttribType(uint32_t reg) const {
-        return reg < 32 ? static_cast<GLSLAttribType>(attribTypes >> 2 * reg & 3)
-                        : GLSLAttribType::Float;
+        return reg < attribTypes.size() ? attribTypes[reg] : GLSLAttribType::Float;
     }
 };
 

@@ -185,6 +185,11 @@ vec4 hide(vec4 v) { return uintBitsToFloat(floatBitsToUint(v) ^ zero); }
 
 // ---- Conversions ------------------------------------------------------------------------------
 
+#define SNORM(most, step, mostSigned)       \
+    "v = v * " most " - " step              \
+    " * vec4(greaterThan(v, vec4(0.5)));\n" \
+    "v = max(v / " mostSigned ", -1.0);\n"
+
 const char* GetConversion(uint32_t code, bool hasSwizzle) {
     const auto unlessSwizzled = [&](const char* text) { return hasSwizzle ? "" : text; };
     switch (code) {
@@ -211,21 +216,28 @@ const char* GetConversion(uint32_t code, bool hasSwizzle) {
                    "v.rgb;\n";
         case GLSL_CONVERT_RRRR:
             return "v = v.rrrr;\n";
+        case GLSL_CONVERT_BGRA:
+            return "v = v.bgra;\n";
+        case GLSL_CONVERT_BGR1:
+            return "v = vec4(v.bgr, 1.0);\n";
+        case GLSL_CONVERT_SNORM8:
+            return SNORM("255.0", "256.0", "127.0");
+        case GLSL_CONVERT_SNORM8_RG01:
+            return SNORM("255.0", "256.0", "127.0") "v.a = 1.0;\n";
         case GLSL_CONVERT_SNORM16:
-            return "v = v * 65535.0 - 65536.0 * vec4(greaterThan(v, vec4(0.5)));\n"
-                   "v = max(v / 32767.0, -1.0);\n";
+            return SNORM("65535.0", "65536.0", "32767.0");
+        case GLSL_CONVERT_SNORM16_RG01:
+            return SNORM("65535.0", "65536.0", "32767.0") "v.a = 1.0;\n";
+        case GLSL_CONVERT_SNORM16_RG11:
+            return SNORM("65535.0", "65536.0", "32767.0") "v.ba = vec2(1.0);\n";
         case GLSL_CONVERT_R10G10B10A2:
-            return "uint u = floatBitsToUint(v.r);\n"
-                   "v = vec4(uvec4(u, u >> 10, u >> 20, u >> 30) & uvec4(1023u, 1023u, 1023u, 3u)) "
-                   "/ "
-                   "vec4(1023.0, 1023.0, 1023.0, 3.0);\n";
+            return "v = vec4(unpackUints(floatBitsToUint(v.r))) / vec4(1023.0, 1023.0, 1023.0, "
+                   "3.0);\n";
+        case GLSL_CONVERT_A2R10G10B10:
+            return "v = vec4(unpackUints(floatBitsToUint(v.r))).bgra / vec4(1023.0, 1023.0, "
+                   "1023.0, 3.0);\n";
         case GLSL_CONVERT_R11G11B10:
-            return "uint u = floatBitsToUint(v.r);\n"
-                   "vec3 e = vec3(uvec3(u >> 6, u >> 17, u >> 27) & 31u);\n"
-                   "vec3 m = vec3(uvec3(u, u >> 11, u >> 22) & uvec3(63u, 63u, 31u)) / "
-                   "vec3(64.0, 64.0, 32.0);\n"
-                   "v = vec4(exp2(max(e, 1.0) - 15.0) * (m + vec3(notEqual(e, vec3(0.0)))), "
-                   "1.0);\n";
+            return "v = unpackFloats(floatBitsToUint(v.r));\n";
         case GLSL_CONVERT_STENCIL:
             return unlessSwizzled("v.g = v.r;\n");
         default:
@@ -234,9 +246,7 @@ const char* GetConversion(uint32_t code, bool hasSwizzle) {
 }
 
 // The type in which the texture's own texels come.
-bool HasIntegerTexels(uint32_t code) {
-    return code == GLSL_CONVERT_R10G10B10A2 || code == GLSL_CONVERT_R11G11B10;
-}
+bool HasIntegerTexels(uint32_t code) { return code >= GLSL_CONVERT_R10G10B10A2; }
 
 // The size as whole numbers, and the number of mip levels behind it.
 std::string GetSizeText(GLSLDimension dimension, const std::string& name,
@@ -285,7 +295,11 @@ std::string GetSamplerText(const GLSLTarget& target, const GLShaderVMGIStage& st
     if (!isBound) {
         text += "return " + vector + "(0);\n}\n";
     } else {
-        text += isInteger ? "" : GetConversion(code, target.textureSwizzle);
+        const bool hasSwizzle = target.textureSwizzle && sampler.dimension != GLSL_DIM_BUFFER;
+        text += !isInteger ? std::string(GetConversion(code, hasSwizzle))
+                : code == GLSL_CONVERT_R10G10B10A2_UINT
+                    ? "v = " + vector + "(unpackUints(uint(v.r)));\n"
+                    : "";
         if (!isInteger && decodesGamma && stage.kind == VMGI_PROGRAM_PIXEL && number < 32) {
             text += "if ((enableGammaDecodes & " + Number(1U << number) +
                     "u) != 0u) {\n"

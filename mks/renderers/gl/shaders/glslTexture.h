@@ -26,10 +26,20 @@ enum GLSLConversion : uint8_t {
     GLSL_CONVERT_YUV = 9,
     GLSL_CONVERT_GR11 = 10,
     GLSL_CONVERT_RRRR = 11,
-    GLSL_CONVERT_SNORM16 = 12,      // stored as unsigned normalized
-    GLSL_CONVERT_R10G10B10A2 = 13,  // 13 and 14 from the bits of one integer
-    GLSL_CONVERT_R11G11B10 = 14,
-    GLSL_CONVERT_STENCIL = 15,
+    GLSL_CONVERT_STENCIL = 12,
+    // Of buffers, whose formats GL reads as unsigned normalized numbers.
+    GLSL_CONVERT_BGRA = 13,
+    GLSL_CONVERT_BGR1 = 14,
+    GLSL_CONVERT_SNORM8 = 15,
+    GLSL_CONVERT_SNORM8_RG01 = 16,
+    GLSL_CONVERT_SNORM16 = 17,
+    GLSL_CONVERT_SNORM16_RG01 = 18,
+    GLSL_CONVERT_SNORM16_RG11 = 19,
+    // Or as one integer.
+    GLSL_CONVERT_R10G10B10A2 = 20,
+    GLSL_CONVERT_A2R10G10B10 = 21,
+    GLSL_CONVERT_R10G10B10A2_UINT = 22,
+    GLSL_CONVERT_R11G11B10 = 23,
 };
 
 const char* GLSLDimensionName(GLSLDimension dimension);  // "2DArray"

@@ -109,6 +109,7 @@ bool Compare(const GLSurfaceImage& previous, const GLSurfaceImage& image,
     if (!GLFBO_BindImage({map->tiles.get(), 0, 0}, 0, GL_READ_FRAMEBUFFER)) {
         return false;
     }
+    GLFBO_FinishDrawing(*map->tiles);
     GLState_SetPackRowLength(0);
     _vmglReadPixels(0, 0, static_cast<GLsizei>(map->tiles->extent.width),
                     static_cast<GLsizei>(map->tiles->extent.height), GL_RED, GL_UNSIGNED_BYTE,
@@ -182,6 +183,7 @@ void GLChangeMap_ScreenRegionRead(const MKSRenderImageId& previousId,
     GLSurfaceImage_Sync(image);
     GLContextMux_Deactivate();
     if (GLFBO_BindImage(image, image.face, GL_READ_FRAMEBUFFER)) {
+        GLFBO_FinishDrawing(*image.surface);
         auto* const memory = static_cast<uint8_t*>(pixels);
         GLState_SetPackRowLength(static_cast<GLint>(pitch / 4));
         for (const miBox& box : miRegionBoxes(region)) {

@@ -33,6 +33,7 @@ uint64_t uses = 0;
 GLuint boundForDrawing = 0;
 GLuint boundForReading = 0;
 GLFBOAttachments drawn;  // what is bound for drawing
+uint64_t finishes = 1;   // counts waits: what was bound before the last one is drawn
 
 template <typename Visit>
 void ForEachView(const GLFBOAttachments& attachments, Visit visit) {
@@ -53,6 +54,15 @@ void ForEachView(const GLFBOAttachments& attachments, Visit visit) {
 template <typename Visit>
 void ForEachSurface(const GLFBOAttachments& attachments, Visit visit) {
     ForEachView(attachments, [&](const GLTextureView* view, GLenum) { visit(view->surface); });
+}
+
+void NoteDrawing(const GLFBOAttachments& attachments) {
+    ForEachView(attachments, [](GLTextureView* view, GLenum) {
+        view->surface->drawnAt = finishes;
+        if (view->storage) {
+            view->storage->drawnAt = finishes;
+        }
+    });
 }
 
 void Attach(GLenum target, GLenum point, const GLTextureView& view) {
@@ -194,6 +204,7 @@ bool GLFBO_Bind(const GLFBOAttachments& attachments, GLenum target) {
     SetBound(target, name);  // preparing may have bound others
     if (target == GL_DRAW_FRAMEBUFFER) {
         drawn = attachments;
+        NoteDrawing(drawn);
         glManager.dirty.groups |= SHIM3D_DIRTY_RENDER_TARGETS;
     }
     return true;
@@ -219,6 +230,14 @@ bool GLFBO_BindImage(const GLSurfaceImage& image, uint32_t slice, GLenum target)
 
 void GLFBO_MarkDrawWritten() {
     ForEachView(drawn, [](GLTextureView* view, GLenum) { GLTextureView_MarkWritten(view); });
+}
+
+void GLFBO_FinishDrawing(const GLSurface& surface) {
+    if (glManager.drawsWithProcessor && surface.drawnAt == finishes) {
+        _vmglFinish();
+        finishes++;
+        NoteDrawing(drawn);  // more may come
+    }
 }
 
 void GLFBO_ForgetBindings() {

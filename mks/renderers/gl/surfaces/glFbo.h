@@ -27,6 +27,11 @@ struct GLFBOAttachments {
 // What is bound now has been drawn to.
 void GLFBO_MarkDrawWritten();
 
+// Before the processor copies or reads a surface's texels. Software GL draws in the background, and
+// misses what was drawn into a texture that an earlier draw has read: so this waits until all is
+// drawn, if anything may have been drawn into this surface. A GPU has its copies in order.
+void GLFBO_FinishDrawing(const GLSurface& surface);
+
 // Someone binds a framebuffer of his own.
 void GLFBO_ForgetBindings();
 void GLFBO_EvictView(const GLTextureView* view);

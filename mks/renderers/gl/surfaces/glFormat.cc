@@ -1,5 +1,7 @@
 #include "mks/renderers/gl/surfaces/glFormat.h"
 
+#include <algorithm>
+
 #include "lib/panic/panic.h"
 #include "lib/svga/svga3dFormat.h"
 #include "mks/renderers/gl/glManager.h"
@@ -60,6 +62,31 @@ void MakeDepth(GLFormatInfo* info, GLenum internalFormat, uint8_t bits) {
     info->channelBits = {bits, 0, 0, 0};
 }
 
+// GL reads few formats from buffers. Shaders make the others of these: see glslTexture.h.
+GLenum GetBufferFormat(GLenum internalFormat) {
+    switch (internalFormat) {
+        case GL_RGB10_A2:
+        case GL_RGB10_A2UI:
+        case GL_R11F_G11F_B10F:
+            return GL_R32UI;
+        case GL_SRGB8_ALPHA8:
+        case GL_RGBA8_SNORM:
+            return GL_RGBA8;
+        case GL_RG8_SNORM:
+            return GL_RG8;
+        case GL_R8_SNORM:
+            return GL_R8;
+        case GL_RGBA16_SNORM:
+            return GL_RGBA16;
+        case GL_RG16_SNORM:
+            return GL_RG16;
+        case GL_R16_SNORM:
+            return GL_R16;
+        default:
+            return internalFormat;
+    }
+}
+
 }  // namespace
 
 GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool allowsSRGBStorage) {
@@ -98,21 +125,6 @@ GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool 
                 info.copyClass = GLCopyClass::BITS_24;
             }
             break;
-        case SVGA3D_R16G16B16A16_SNORM:
-            if (use == GLFormatUse::BufferView) {
-                info.internalFormat = GL_RGBA16;
-                info.needsConversion = true;
-            }
-            break;
-        case SVGA3D_R10G10B10A2_TYPELESS:
-        case SVGA3D_R11G11B10_FLOAT:
-        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
-        case SVGA3D_R10G10B10A2_UNORM:
-            if (use == GLFormatUse::BufferView) {
-                info.internalFormat = GL_R32UI;
-                info.needsConversion = true;
-            }
-            break;
         case SVGA3D_R8G8B8A8_UNORM_SRGB:
         case SVGA3D_B8G8R8A8_UNORM_SRGB:
         case SVGA3D_B8G8R8X8_UNORM_SRGB:
@@ -133,81 +145,34 @@ GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool 
         default:
             break;
     }
+    if (use == GLFormatUse::BufferView) {
+        info.internalFormat = GetBufferFormat(info.internalFormat);
+    }
     return info;
 }
 
 uint32_t GLSurface_StoredFormat(uint32_t format, GLFormatUse use) {
-    const bool isDepth = use == GLFormatUse::DepthStencil;
-    switch (format) {
-        case SVGA3D_R5G6B5:
-        case SVGA3D_B5G6R5_UNORM:
-            return glManager.es2Compatibility ? format : SVGA3D_X8R8G8B8;
-        case SVGA3D_Z_D15S1:
-            return SVGA3D_Z_D24S8;
-        case SVGA3D_LUMINANCE4_ALPHA4:
-            return SVGA3D_LUMINANCE8_ALPHA8;
-        case SVGA3D_CxV8U8:
-            return SVGA3D_Q8W8V8U8;
-        case SVGA3D_R32G32B32A32_TYPELESS:
-            return SVGA3D_R32G32B32A32_FLOAT;
-        case SVGA3D_R32G32B32_TYPELESS:
-            return SVGA3D_R32G32B32_FLOAT;
-        case SVGA3D_R16G16B16A16_TYPELESS:
-            return SVGA3D_R16G16B16A16_UNORM;
-        case SVGA3D_R32G32_TYPELESS:
-            return SVGA3D_R32G32_FLOAT;
-        case SVGA3D_R32G8X24_TYPELESS:
-        case SVGA3D_R32_FLOAT_X8X24_TYPELESS:
-        case SVGA3D_X32_G8X24_UINT:
-            return SVGA3D_D32_FLOAT_S8X24_UINT;
-        case SVGA3D_R10G10B10A2_TYPELESS:
-        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
-            return SVGA3D_R10G10B10A2_UNORM;
-        case SVGA3D_R8G8B8A8_TYPELESS:
-            return SVGA3D_R8G8B8A8_UNORM;
-        case SVGA3D_R16G16_TYPELESS:
-            return SVGA3D_R16G16_UNORM;
-        case SVGA3D_R32_TYPELESS:
-            return isDepth ? SVGA3D_D32_FLOAT : SVGA3D_R32_FLOAT;
-        case SVGA3D_R24G8_TYPELESS:
-        case SVGA3D_R24_UNORM_X8:
-        case SVGA3D_X24_G8_UINT:
-            return SVGA3D_D24_UNORM_S8_UINT;
-        case SVGA3D_R8G8_TYPELESS:
-            return SVGA3D_R8G8_UNORM;
-        case SVGA3D_R16_TYPELESS:
-            return isDepth ? SVGA3D_D16_UNORM : SVGA3D_R16_UNORM;
-        case SVGA3D_R8_TYPELESS:
-            return SVGA3D_R8_UNORM;
-        case SVGA3D_BC4_TYPELESS:
-            return SVGA3D_BC4_UNORM;
-        case SVGA3D_BC5_TYPELESS:
-            return SVGA3D_BC5_UNORM;
-        default:
-            return format;
+    if (!glManager.es2Compatibility && (format == SVGA3D_R5G6B5 || format == SVGA3D_B5G6R5_UNORM)) {
+        return SVGA3D_X8R8G8B8;
     }
+    return SVGA3dFormat_Become(format, use == GLFormatUse::DepthStencil ? SVGA3dTypelessUse::Depth
+                                                                        : SVGA3dTypelessUse::Color);
 }
 
 GLViewFormat GLManagerUtil_SubstituteViewFormat(uint32_t format) {
-    if (!glManager.gl44) {
-        switch (format) {
-            case SVGA3D_R16G16B16A16_SNORM:
-                return {SVGA3D_R16G16B16A16_SINT, true};
-            case SVGA3D_R16_SNORM:
-                return {SVGA3D_R16_SINT, true};
-            case SVGA3D_R8_SNORM:
-                return {SVGA3D_R8_SINT, true};
-            case SVGA3D_R8G8B8A8_SNORM:
-                return {SVGA3D_R8G8B8A8_SINT, true};
-            case SVGA3D_R16G16_SNORM:
-                return {SVGA3D_R16G16_SINT, true};
-            case SVGA3D_R8G8_SNORM:
-                return {SVGA3D_R8G8_SINT, true};
-            default:
-                break;
-        }
+    constexpr uint32_t kNormalized = SVGA3D_FMT_COLOR | SVGA3D_FMT_SIGNED | SVGA3D_FMT_NORMALIZED;
+    const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(format);
+    if (glManager.gl44 || (info.flags & kNormalized) != kNormalized ||
+        GLFormat_IsCompressed(format)) {
+        return {format, false};
     }
-    return {format, false};
+    const auto* const integer =
+        std::ranges::find_if(svga3dFormatTable, [&](const Svga3dFormatInfo& other) {
+            return other.flags == (info.flags & ~SVGA3D_FMT_NORMALIZED) &&
+                   other.bitDepth == info.bitDepth && other.bitOffset == info.bitOffset;
+        });
+    return integer == svga3dFormatTable.end() ? GLViewFormat{format, false}
+                                              : GLViewFormat{integer->id, true};
 }
 
 bool GLFormat_IsSRGB(uint32_t format) {
@@ -215,23 +180,7 @@ bool GLFormat_IsSRGB(uint32_t format) {
 }
 
 bool GLFormat_IsDepth(uint32_t format) {
-    switch (format) {
-        case SVGA3D_Z_D32:
-        case SVGA3D_Z_D16:
-        case SVGA3D_Z_D24S8:
-        case SVGA3D_Z_D15S1:
-        case SVGA3D_Z_D24X8:
-        case SVGA3D_D32_FLOAT_S8X24_UINT:
-        case SVGA3D_D32_FLOAT:
-        case SVGA3D_D24_UNORM_S8_UINT:
-        case SVGA3D_Z_DF16:
-        case SVGA3D_Z_DF24:
-        case SVGA3D_Z_D24S8_INT:
-        case SVGA3D_D16_UNORM:
-            return true;
-        default:
-            return false;
-    }
+    return (SVGA3dFormat_GetInfo(format).flags & SVGA3D_FMT_DEPTH) != 0;
 }
 
 bool GLFormat_IsCompressed(uint32_t format) {

@@ -47,6 +47,7 @@ bool CopyImage(const Slice& src, const Slice& dst, const Region& region) {
         return false;
     }
     GLContextMux_Deactivate();
+    GLFBO_FinishDrawing(from);
     GLManagerUtil_DrainErrors();
     const auto at = [](uint32_t value) { return static_cast<GLint>(value); };
     _vmglCopyImageSubData(from.texture, GLSurface_GetTarget(from), at(src.mip), at(region.srcX),
@@ -235,7 +236,9 @@ void GLTextureView_GenerateMips(GLTextureView* view, uint32_t filter) {
         return;
     }
     const uint32_t last = view->firstMip + view->mipCount - 1;
-    if (!surface->IsVolume() && filter == kPoint) {
+    // GL makes those of all elements of an array.
+    const bool hasAllSlices = view->sliceCount == GLSurface_GetSliceCount(*surface, view->firstMip);
+    if (!surface->IsVolume() && (filter == kPoint || (filter != 0 && !hasAllSlices))) {
         for (uint32_t mip = view->firstMip; mip < last; mip++) {
             const Svga3dExtent from = GLSurface_MipExtent(*surface, mip);
             const Svga3dExtent to = GLSurface_MipExtent(*surface, mip + 1);
@@ -243,7 +246,8 @@ void GLTextureView_GenerateMips(GLTextureView* view, uint32_t filter) {
                 const uint32_t face = view->firstSlice + i;
                 GLSurface_StretchBlit({surface, face, mip}, {surface, face, mip + 1},
                                       {0, 0, 0, from.width, from.height, 1},
-                                      {0, 0, 0, to.width, to.height, 1}, 0);
+                                      {0, 0, 0, to.width, to.height, 1},
+                                      filter == kPoint ? 0 : uint32_t{GL_BLIT_SMOOTH});
             }
         }
         return;
@@ -290,6 +294,7 @@ void GLSurfaceBuffer_CopyToTexture(GLSurface* buffer, uint32_t offset, uint32_t 
     const bool isPlain = !surface.gl.needsConversion && !GLFormat_IsCompressed(surface.format) &&
                          !(format.flags & SVGA3D_FMT_PLANAR) && surface.samples == 0 &&
                          buffer->buffer != 0 && rowPitch % format.bytesPerBlock == 0 &&
+                         offset % format.bytesPerBlock == 0 &&
                          (box.depth == 1 || slicePitch % rowPitch == 0);
     if (isPlain) {
         GLSurfaceTexture_UploadFromBuffer(dst, buffer->buffer, offset, rowPitch,

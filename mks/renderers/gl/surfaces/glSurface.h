@@ -58,6 +58,7 @@ struct GLSurface : MKSRenderSurface {
     bool storedAsArray = false;      // a compressed volume, whose sheets are an array's elements
     GLFormatInfo gl = {};
     uint32_t framebuffers = 0;  // cached ones that it is attached to
+    uint64_t drawnAt = 0;       // see GLFBO_FinishDrawing
 
     // Textures.
     GLuint texture = 0;

@@ -222,8 +222,15 @@ bool GLSurfaceTexture_FramebufferBlitImages(const GLSurfaceImage& src, const GLS
                             : from.HasStencil() ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT
                                                 : GL_DEPTH_BUFFER_BIT;
     GLContextMux_Deactivate();
+    if (srcBox.width == dstBox.width && srcBox.height == dstBox.height) {  // may just be copied
+        GLFBO_FinishDrawing(*src.surface);
+    }
     GLState_Set(GLSwitch::ScissorTest, false);
-    GLState_Set(GLSwitch::FramebufferSRGB, false);
+    // Samples are averaged as light, not as they are encoded.
+    const bool isAveraged = src.surface->samples != 0 && dst.surface->samples == 0;
+    GLState_Set(GLSwitch::FramebufferSRGB, isAveraged && GLFormat_IsSRGB(src.surface->format) &&
+                                               from.internalFormat == GL_SRGB8_ALPHA8 &&
+                                               to.internalFormat == GL_SRGB8_ALPHA8);
     GLState_SetColorMask(kGLWriteAll);
     GLManager_MarkDisturbed();
     GLManagerUtil_DrainErrors();

@@ -153,6 +153,14 @@ bool IsTight(const Svga3dImageView& view) {
            (view.extent.depth == 1 || view.slicePitch == tight.slicePitch);
 }
 
+// GL counts the length of rows in texels, and that of slices in rows.
+bool CanDescribe(const Svga3dImageView& view) {
+    const Svga3dFormatInfo& format = SVGA3dFormat_GetInfo(view.format);
+    return (format.flags & SVGA3D_FMT_PLANAR) ||
+           (view.rowPitch % format.bytesPerBlock == 0 &&
+            (view.extent.depth == 1 || view.slicePitch % view.rowPitch == 0));
+}
+
 // Rows of bytes for GL, whatever the format's planes are.
 struct Stored {
     Svga3dImageView view;
@@ -348,6 +356,7 @@ bool IsWholeMip(const GLSurfaceImage& image, const MKSRenderBox& box) {
 // Reads a box in the stored format, into memory with tight rows.
 void ReadStored(const GLSurfaceImage& image, const MKSRenderBox& box, const Svga3dImageView& view) {
     const GLSurface& surface = *image.surface;
+    GLFBO_FinishDrawing(surface);
     if (CanReadPartially(surface)) {
         ReadBox(image, box, view.data, SizeOf(view));
         return;
@@ -468,7 +477,8 @@ void GLSurfaceTexture_Upload(const GLSurfaceImage& image, const Svga3dImageView&
     }
     GLContextMux_Deactivate();
     const Stored stored = AsStored(surface, view, box);
-    if (!IsConverted(surface) && (!GLFormat_IsCompressed(surface.format) || IsTight(view))) {
+    if (!IsConverted(surface) &&
+        (GLFormat_IsCompressed(surface.format) ? IsTight(view) : CanDescribe(view))) {
         SubImage(image, stored.view, stored.box, stored.view.data);
         return;
     }

@@ -252,6 +252,7 @@ void GLTextureView::CopyBack(uint32_t mip, uint32_t slice, uint32_t count) {
         GLSurfaceBuffer_Copy(storage.get(), surface, 0, range.offset, range.size);
         return;
     }
+    GLFBO_FinishDrawing(*storage);
     GLSurface_BindTexture(*storage);
     GLState_SetPackRowLength(0);
     _vmglBindBuffer(GL_PIXEL_PACK_BUFFER, surface->buffer);

@@ -290,6 +290,7 @@ class Translator {
     bool failed_ = false;
 
     std::vector<SWPSrc> floats_, ints_, bools_, states_, immediates_, inputs_;
+    std::vector<uint8_t> inputMasks_;  // components that pixel inputs have
     std::vector<SWPDst> temps_, arrays_;
     std::vector<Output> outputs_;
     std::vector<uint32_t> cullOutputs_;
@@ -347,6 +348,8 @@ void Translator::DeclareInput(const VMGIDeclaration& declaration, uint32_t reg) 
         return;
     }
     SWPSrc& input = Slot(&inputs_, reg);
+    uint8_t& known = Slot(&inputMasks_, reg);
+    const SWPSrc first = input;
     if (stage_ == SWP_GEOMETRY) {
         input = swPlugin->DeclareGeometryInput(builder_, name->semantic, name->index, 0, 1);
     } else if (stage_ == SWP_VERTEX) {
@@ -365,6 +368,13 @@ void Translator::DeclareInput(const VMGIDeclaration& declaration, uint32_t reg) 
             Emit(OP_RCP, {Masked(position, VMGI_MASK_W)}, {Scalar(input, 3)});
             input = ToSrc(position);
         }
+        if (known != 0) {  // others share the register, each with its components
+            const SWPDst shared = Temporary();
+            Emit(OP_MOV, {Masked(shared, known)}, {first});
+            Emit(OP_MOV, {Masked(shared, declaration.mask)}, {input});
+            input = ToSrc(shared);
+        }
+        known |= declaration.mask;
     }
 }
 

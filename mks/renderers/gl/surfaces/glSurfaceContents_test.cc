@@ -1,0 +1,180 @@
+// What surfaces have after draws, copies and transfers.
+#include <gtest/gtest.h>
+
+#include "lib/svga/svga3dFormat.h"
+#include "mks/renderers/gl/testing/glDrawFixture.h"
+
+namespace {
+
+class GLSurfaceContentsTest : public GLDrawFixture {
+  protected:
+    static std::vector<uint8_t> Read(const MKSRenderImageId& image, uint32_t rowPitch,
+                                     uint32_t rows) {
+        std::vector<uint8_t> bytes(rowPitch * rows);
+        MKSRenderOps_ReadSurfaceToBuffer(image, bytes.data(), rowPitch);
+        return bytes;
+    }
+    static uint32_t FirstPixel(const std::vector<uint8_t>& bytes) {
+        uint32_t pixel;
+        memcpy(&pixel, bytes.data(), sizeof pixel);
+        return pixel;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, GLSurfaceContentsTest, testing::Values(GLTestHost{}, kOldGL),
+                         [](const auto& info) { return info.param.name; });
+
+// Software GL draws in the background. It has missed what was drawn into a surface that an earlier
+// draw had read.
+TEST_P(GLSurfaceContentsTest, HaveTheLastDrawing) {
+    constexpr uint32_t kWide = 1024, kTurns = 20;
+    const auto define = [] {
+        return MKSRenderOps_DefineSurface({.format = SVGA3D_B8G8R8A8_UNORM,
+                                           .extent = {kWide, kWide, 1},
+                                           .usageClass = MKS_SURFACE_GUEST});
+    };
+    const uint32_t first = define(), second = define(), copy = define();
+    const uint32_t firstView =
+        Ops().DXDefineRenderTargetView(first, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
+    const uint32_t secondView =
+        Ops().DXDefineRenderTargetView(second, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
+    const uint32_t texture =
+        Ops().DXDefineShaderResourceView(first, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1, 1});
+    const uint32_t reading = DefineShader(
+        1, SM4Stream(SM4_PS_4_0,
+                     {SM4Instr(SM4_OP_DCL_RESOURCE, {SM4Plain(SM4_OPERAND_RESOURCE), 0, 0x5555}, 3),
+                      SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                      SM4Instr(SM4_OP_LD, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0, 0, 0,
+                                           SM4Src(SM4_OPERAND_RESOURCE), 0}),
+                      SM4Instr(SM4_OP_RET)}));
+    const std::array<uint32_t, 2> paints = {DefineShader(1, PaintShader(1, 0, 0, 1)),
+                                            DefineShader(1, PaintShader(0, 1, 0, 1))};
+    constexpr std::array<uint32_t, 2> kColors = {0xFFFF0000, 0xFF00FF00};
+    state_.viewports[0] = {0, 0, kWide, kWide, 0, 1};
+    for (const bool isCopied : {false, true}) {
+        uint32_t numWrong = 0;
+        for (uint32_t turn = 0; turn < kTurns; turn++) {
+            state_.stages[1].shaderId = reading;
+            state_.stages[1].shaderResourceViewIds[0] = texture;
+            state_.renderTargetViewIds[0] = secondView;
+            Draw();
+            state_.stages[1].shaderId = paints[turn % 2];
+            state_.stages[1].shaderResourceViewIds[0] = MKS_RENDER_NO_ID;
+            state_.renderTargetViewIds[0] = firstView;
+            Draw();
+            state_.renderTargetViewIds[0] = secondView;
+            Draw();
+            if (isCopied) {
+                Ops().SurfaceCopy({first, 0, 0}, {copy, 0, 0}, {0, 0, 0, kWide, kWide, 1, 0, 0, 0});
+            }
+            const std::vector<uint8_t> bytes =
+                Read({isCopied ? copy : first, 0, 0}, kWide * 4, kWide);
+            numWrong += FirstPixel(bytes) != kColors[turn % 2];
+        }
+        EXPECT_EQ(numWrong, 0u) << "of " << kTurns << (isCopied ? " copies" : " reads");
+    }
+}
+
+// Rows of a buffer needn't be whole texels apart.
+TEST_P(GLSurfaceContentsTest, TransfersTakeAnyPitch) {
+    constexpr uint32_t kWidth = 5, kHeight = 3, kDepth = 2, kOffset = 3;
+    for (const uint32_t format : {SVGA3D_R32G32B32A32_FLOAT, SVGA3D_B8G8R8A8_UNORM,
+                                  SVGA3D_R16G16B16A16_UNORM, SVGA3D_R8G8_UNORM}) {
+        const uint32_t texel = SVGA3dFormat_GetInfo(format).bytesPerBlock;
+        for (const uint32_t rowGap : {0U, 1U, texel}) {
+            for (const uint32_t sliceGap : {0U, 7U}) {
+                const uint32_t rowPitch = kWidth * texel + rowGap;
+                const uint32_t slicePitch = rowPitch * kHeight + sliceGap;
+                std::vector<uint8_t> bytes(kOffset + slicePitch * kDepth);
+                for (size_t i = 0; i < bytes.size(); i++) {
+                    bytes[i] = static_cast<uint8_t>(i * 5 & 0x3F);
+                }
+                const uint32_t buffer = DefineBuffer(bytes.data(), bytes.size(), 0);
+                const uint32_t volume =
+                    MKSRenderOps_DefineSurface({.format = format,
+                                                .extent = {kWidth, kHeight, kDepth},
+                                                .usageClass = MKS_SURFACE_GUEST,
+                                                .usageKind = MKS_USAGE_3D});
+                Ops().DXTransferFromBuffer(buffer, kOffset, rowPitch, slicePitch, {volume, 0, 0},
+                                           {0, 0, 0, kWidth, kHeight, kDepth});
+                MKSRenderImageMap map;
+                Ops().MapImage({volume, 0, 0}, MKS_MAP_READ, &map);
+                for (uint32_t row = 0; row < kHeight * kDepth; row++) {
+                    const uint32_t y = row % kHeight, z = row / kHeight;
+                    EXPECT_EQ(
+                        memcmp(map.data + z * map.slicePitch + y * map.rowPitch,
+                               &bytes[kOffset + z * slicePitch + y * rowPitch], kWidth * texel),
+                        0)
+                        << SVGA3dFormat_Name(format) << " " << rowGap << " " << sliceGap << ", row "
+                        << row;
+                }
+                Ops().UnmapImage(&map);
+                MKSRenderOps_DestroySurface(volume);
+                MKSRenderOps_DestroySurface(buffer);
+            }
+        }
+    }
+}
+
+TEST_P(GLSurfaceContentsTest, MipsAreThoseOfTheView) {
+    constexpr uint32_t kElements = 3, kMips = 3, kWanted = 1;
+    const uint32_t array = MKSRenderOps_DefineSurface({.format = SVGA3D_R8G8B8A8_UNORM,
+                                                       .extent = {kSize, kSize, 1},
+                                                       .mipLevels = kMips,
+                                                       .arraySize = kElements,
+                                                       .usageClass = MKS_SURFACE_GUEST});
+    const auto color = [](uint32_t element, uint32_t mip) {
+        return 0xFF000000 | element * 0x40 << 8 | (mip + 1) * 0x20;
+    };
+    for (uint32_t element = 0; element < kElements; element++) {
+        for (uint32_t mip = 0; mip < kMips; mip++) {
+            MKSRenderImageMap map;
+            Ops().MapImage({array, element, mip}, MKS_MAP_WRITE, &map);
+            for (uint32_t i = 0; i < map.slicePitch; i += 4) {
+                const uint32_t word = color(element, mip);
+                memcpy(map.data + i, &word, 4);
+            }
+            Ops().UnmapImage(&map);
+        }
+    }
+    constexpr uint32_t kArrayView = 3;
+    const uint32_t view = Ops().DXDefineShaderResourceView(array, SVGA3D_R8G8B8A8_UNORM, kArrayView,
+                                                           {0, kWanted, kMips, 1});
+    SVGA3dState_MarkAllChanged(&dirty_);
+    Ops().DXGenMips(cid_, state_, dirty_, view);
+    for (uint32_t element = 0; element < kElements; element++) {
+        for (uint32_t mip = 0; mip < kMips; mip++) {
+            const uint32_t size = kSize >> mip;
+            EXPECT_EQ(FirstPixel(Read({array, element, mip}, size * 4, size)),
+                      color(element, element == kWanted ? 0 : mip))
+                << element << " " << mip;
+        }
+    }
+}
+
+// Half of a pixel's samples are white: half of the light is more than half of the number.
+TEST_P(GLSurfaceContentsTest, SamplesAreAveragedAsLight) {
+    if (!gl_.Limits().multisample4x) {
+        GTEST_SKIP() << "this GL has one sample";
+    }
+    constexpr uint32_t kHalfLight = 188, kHalfNumber = 128;
+    for (const auto& [format, wanted] : {std::pair(SVGA3D_B8G8R8A8_UNORM_SRGB, kHalfLight),
+                                         {SVGA3D_B8G8R8A8_UNORM, kHalfNumber}}) {
+        const uint32_t samples = Define(format, 4), resolved = Define(format, 1);
+        state_.renderTargetViewIds[0] =
+            Ops().DXDefineRenderTargetView(samples, format, 3, {0, 0, 1});
+        SetRasterizer([](MKSRenderRasterizerState* state) { state->multisampleEnable = 1; });
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXClearRenderTargetView(cid_, state_, dirty_, state_.renderTargetViewIds[0],
+                                      {0, 0, 0, 1});
+        Paint(1, 1, 1, 1);
+        SetVertices({{-1, 1, 0, 1}, {0.0625F, 1, 0, 1}, {-1, -1, 0, 1}, {0.0625F, -1, 0, 1}});
+        Draw();
+        Ops().DXResolveCopy({resolved, 0, 0}, {samples, 0, 0}, format);
+        const std::vector<uint8_t> bytes = Read({resolved, 0, 0}, kSize * 4, kSize);
+        EXPECT_NEAR(bytes[kSize / 2 * 4], wanted, 2) << SVGA3dFormat_Name(format);
+        EXPECT_EQ(bytes[0], 255);
+        EXPECT_EQ(bytes[(kSize - 1) * 4], 0);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,269 @@
+#include "mks/x11/xServer.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <charconv>
+#include <chrono>
+#include <condition_variable>
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
+#include "lib/thread/vthread.h"
+#include "mks/main/mksLocks.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr milliseconds kPatience(5000);
+
+// ---- Asking ------------------------------------------------------------------------------------
+
+struct Address {
+    sockaddr_storage storage = {};
+    socklen_t length = 0;
+
+    const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&storage); }
+};
+
+bool WaitFor(const Descriptor& fd, short events, Clock::time_point end) {
+    pollfd poller = {.fd = fd.Get(), .events = events, .revents = 0};
+    int result;
+    do {
+        const auto left = std::chrono::duration_cast<milliseconds>(end - Clock::now()).count();
+        result = poll(&poller, 1, static_cast<int>(std::max<int64_t>(left, 0)));
+    } while (result < 0 && errno == EINTR);
+    return result > 0;
+}
+
+bool IsTrusted(const Descriptor& fd) {
+    ucred peer = {};
+    socklen_t length = sizeof peer;
+    return getsockopt(fd.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 &&
+           (peer.uid == 0 || peer.uid == getuid() || peer.uid == geteuid());
+}
+
+// A client begins with its byte order and the protocol's version, here without authorization. The
+// answer's first byte says whether it may stay; any will do.
+XServerState Ask(const Address& address, XServerOwner owner) {
+    constexpr std::array<uint8_t, 12> kHello = {'l', 0, 11};
+    const Clock::time_point end = Clock::now() + kPatience;
+    const Descriptor fd(
+        socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (connect(fd.Get(), address.Get(), address.length) != 0 && errno != EINPROGRESS) {
+        return errno == EAGAIN ? XServerState::Silent : XServerState::Absent;  // a full queue
+    }
+    if (owner == XServerOwner::UserOrRoot && !IsTrusted(fd)) {
+        return XServerState::Foreign;
+    }
+    if (!WaitFor(fd, POLLOUT, end)) {
+        return XServerState::Silent;
+    }
+    if (send(fd.Get(), kHello.data(), kHello.size(), MSG_NOSIGNAL) !=
+        static_cast<ssize_t>(kHello.size())) {
+        return XServerState::Absent;
+    }
+    uint8_t answer;
+    if (!WaitFor(fd, POLLIN, end)) {
+        return XServerState::Silent;
+    }
+    return recv(fd.Get(), &answer, sizeof answer, 0) > 0 ? XServerState::Alive
+                                                         : XServerState::Absent;
+}
+
+// A local server has a name without a file, which the library tries first, and one with a file.
+XServerState AskLocal(int number, XServerOwner owner) {
+    const std::string path = "/tmp/.X11-unix/X" + std::to_string(number);
+    XServerState state = XServerState::Absent;
+    for (const std::string& name : {std::string(1, '\0') + path, path}) {
+        Address address;
+        auto& local = reinterpret_cast<sockaddr_un&>(address.storage);
+        local.sun_family = AF_UNIX;
+        memcpy(local.sun_path, name.data(), name.size());
+        address.length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + name.size());
+        state = Ask(address, owner);
+        if (state != XServerState::Absent) {
+            break;
+        }
+    }
+    return state;
+}
+
+XServerState AskHost(const std::string& host, int number, XServerOwner owner) {
+    constexpr int kFirstPort = 6000;
+    const addrinfo hints = {.ai_flags = AI_NUMERICSERV,
+                            .ai_family = AF_UNSPEC,
+                            .ai_socktype = SOCK_STREAM,
+                            .ai_protocol = 0,
+                            .ai_addrlen = 0,
+                            .ai_addr = nullptr,
+                            .ai_canonname = nullptr,
+                            .ai_next = nullptr};
+    addrinfo* found = nullptr;
+    if (getaddrinfo(host.c_str(), std::to_string(kFirstPort + number).c_str(), &hints, &found) !=
+        0) {
+        return XServerState::Absent;
+    }
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+    XServerState state = XServerState::Absent;
+    for (; found != nullptr && state == XServerState::Absent; found = found->ai_next) {
+        Address address;
+        memcpy(&address.storage, found->ai_addr, found->ai_addrlen);
+        address.length = found->ai_addrlen;
+        state = Ask(address, owner);
+    }
+    return state;
+}
+
+// ---- Watching ----------------------------------------------------------------------------------
+
+constexpr milliseconds kInterval(1000);
+constexpr int kMaxStuckLooks = 3;
+
+struct Watcher {
+    std::mutex mutex;  // of all below; nobody waits for anything under it
+    std::condition_variable changed;
+    // Duplicates: the library may have closed its own, and the number may have a new meaning.
+    std::map<XServerWatch, std::shared_ptr<Descriptor>> connections;
+    XServerWatch last = 0;
+    VThreadID thread = 0;  // 0: it doesn't run
+    bool isEnding = false;
+};
+Watcher& watcher = *new Watcher;
+
+bool IsFree(MXUserRecLock* lock) {
+    const bool isFree = MXUser_TryAcquireRecLock(lock);
+    if (isFree) {
+        MXUser_ReleaseRecLock(lock);
+    }
+    return isFree;
+}
+bool IsFree(MXUserExclLock* lock) {
+    const bool isFree = MXUser_TryAcquireExclLock(lock);
+    if (isFree) {
+        MXUser_ReleaseExclLock(lock);
+    }
+    return isFree;
+}
+
+// Whoever waits for a server has the first or the second lock, or the GL lock. The adapter's thread
+// has that one for life, so what counts is that somebody waits for it.
+bool IsStuck() {
+    return !IsFree(mksLocks.mksXlibLock) || !IsFree(mksLocks.mksLock) ||
+           !IsFree(mksLocks.glShadowLock);
+}
+
+using Connections = std::map<XServerWatch, std::shared_ptr<Descriptor>>;
+
+void HangUpOnSilent(const Connections& connections) {
+    std::string silent;  // an address; both connections may have it
+    for (const auto& [watch, fd] : connections) {
+        Address address;
+        address.length = sizeof address.storage;
+        if (getpeername(fd->Get(), reinterpret_cast<sockaddr*>(&address.storage),
+                        &address.length) != 0) {
+            continue;
+        }
+        const std::string name(reinterpret_cast<const char*>(&address.storage), address.length);
+        if (name == silent || Ask(address, XServerOwner::Anybody) == XServerState::Silent) {
+            Warning("XConnection: The X server doesn't answer any more. Going on without it.\n");
+            shutdown(fd->Get(), SHUT_RDWR);
+            silent = name;
+        }
+    }
+}
+
+void Watch(void*) {
+    int stuckLooks = 0;
+    std::unique_lock lock(watcher.mutex);
+    while (!watcher.isEnding) {
+        if (watcher.connections.empty()) {
+            stuckLooks = 0;
+            watcher.changed.wait(lock);
+            continue;
+        }
+        watcher.changed.wait_for(lock, kInterval);
+        // Without a connection, the locks may have gone.
+        stuckLooks = !watcher.connections.empty() && IsStuck() ? stuckLooks + 1 : 0;
+        if (stuckLooks >= kMaxStuckLooks) {
+            const Connections connections = watcher.connections;
+            lock.unlock();
+            HangUpOnSilent(connections);
+            stuckLooks = 0;
+            lock.lock();
+        }
+    }
+}
+
+}  // namespace
+
+XServerState XServer_Ask(const char* name, XServerOwner owner) {
+    const char* const given = name != nullptr ? name : getenv("DISPLAY");
+    std::string_view text = given == nullptr ? "" : given;
+    const size_t colon = text.rfind(':');
+    int number = 0;
+    if (colon == text.npos || text.starts_with('/') ||
+        std::from_chars(text.data() + colon + 1, text.data() + text.size(), number).ec !=
+            std::errc()) {
+        return XServerState::Absent;
+    }
+    std::string_view host = text.substr(0, colon);
+    const size_t slash = host.find('/');  // behind a protocol
+    const std::string_view protocol = slash == host.npos ? "" : host.substr(0, slash);
+    host.remove_prefix(slash == host.npos ? 0 : slash + 1);
+    if (host.starts_with('[') && host.ends_with(']')) {
+        host = host.substr(1, host.size() - 2);
+    }
+    const bool isLocal = host == "unix" || protocol == "unix" || protocol == "local" ||
+                         (host.empty() && protocol.empty());
+    return isLocal ? AskLocal(number, owner) : AskHost(std::string(host), number, owner);
+}
+
+XServerWatch XServer_Watch(int fd) {
+    const std::lock_guard lock(watcher.mutex);
+    if (watcher.thread == 0 && !VThread_CreateThread(Watch, nullptr, "xWatch", &watcher.thread)) {
+        return 0;
+    }
+    watcher.connections[++watcher.last] =
+        std::make_shared<Descriptor>(fcntl(fd, F_DUPFD_CLOEXEC, 0));
+    watcher.changed.notify_one();
+    return watcher.last;
+}
+
+void XServer_Unwatch(XServerWatch watch) {
+    const std::lock_guard lock(watcher.mutex);
+    watcher.connections.erase(watch);
+}
+
+void XServer_StopWatching() {
+    VThreadID thread;
+    {
+        const std::lock_guard lock(watcher.mutex);
+        thread = std::exchange(watcher.thread, 0);
+        watcher.isEnding = true;
+        watcher.changed.notify_one();
+    }
+    if (thread != 0) {
+        VThread_DestroyThread(thread);
+    }
+    watcher.isEnding = false;
+}
