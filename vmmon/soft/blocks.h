@@ -31,6 +31,7 @@ class Blocks {
 
   private:
     struct Block;
+    struct Set;
     struct Storage;
 
     static constexpr uint64_t kNever = uint64_t{1} << 62;
