@@ -37,10 +37,10 @@ size_t TableSetOf(uint64_t tag) {
 
 // One that crosses a page, and so belongs to no block.
 struct LoneInstruction {
-    uint64_t rip = UINT64_MAX;
-    uint64_t modeTag = 0;
-    Instruction in = {};
-    uint8_t code[kMaxInstructionBytes] = {};
+    uint64_t rip;
+    uint64_t modeTag;  // 0: none
+    Instruction in;
+    uint8_t code[kMaxInstructionBytes];
 };
 constexpr size_t kLoneInstructions = 256;
 
@@ -145,7 +145,7 @@ struct alignas(64) Blocks::Set {
     Block* blocks[4];
 };
 
-// Pages that are never used are never touched.
+// All zeros, it is empty. Pages that are never used are never touched.
 struct Blocks::Storage {
     Set table[kTableSets];
     LoneInstruction lone[kLoneInstructions];
@@ -156,9 +156,7 @@ Blocks::Blocks(SoftCompiling compiling)
     : runsBeforeCompiling_(compiling == SoftCompiling::Off      ? kNever
                            : compiling == SoftCompiling::Always ? 0
                                                                 : kRunsBeforeCompiling),
-      storage_(std::make_unique_for_overwrite<Storage>()) {
-    DropAll();
-}
+      storage_(ZeroedMemory_Make<Storage>()) {}
 Blocks::~Blocks() = default;
 
 void Blocks::DropAll() {
@@ -325,7 +323,7 @@ void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
 
 void Blocks::Step(CPU& cpu) {
     Instruction records[2];
-    LoneInstruction unknown;
+    LoneInstruction unknown = {};
     const uint8_t shadow = std::exchange(cpu.shadow, 0);
     cpu.leave = false;
     cpu.budget--;

@@ -13,6 +13,7 @@
 #include "vmmon/engine.h"
 #include "vmmon/soft/compiler/compiler.h"
 #include "vmmon/soft/cpu.h"
+#include "vmmon/soft/zeroedMemory.h"
 
 namespace soft {
 
@@ -43,7 +44,7 @@ class Blocks {
 
     uint64_t runsBeforeCompiling_;
     std::unique_ptr<Compiler> compiler_;  // null until a block has run often
-    const std::unique_ptr<Storage> storage_;
+    const Zeroed<Storage> storage_;
     size_t used_ = 0;  // records
 };
 

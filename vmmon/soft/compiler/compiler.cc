@@ -101,9 +101,9 @@ Compiler::Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* wr
       attention_(*attention),
       writable_(writable),
       executable_(executable),
-      storage_(std::make_unique_for_overwrite<Storage>()) {
+      storage_(ZeroedMemory_Make<Storage>()) {
     WriteCommonCode();
-    Clear();
+    next_ = firstBlock_;
 }
 
 Compiler::~Compiler() {
@@ -277,7 +277,7 @@ void Compiler::WriteCommonCode() {
 
     // RCX: the linear address.
     for (const bool isUser : {false, true}) {
-        const TLB& tlb = isUser ? cpu_.userTLB : cpu_.supervisorTLB;
+        const TLB& tlb = *(isUser ? cpu_.userTLB : cpu_.supervisorTLB);
         const CodeTranslation& entry = *tlb.CodeEntries().First();
         const auto ofEntry = [&](const void* member) {
             Operand operand = field(member);
