@@ -4,8 +4,9 @@
     window.py my.qev               the guest's whole desktop
     window.py my.qev --screen 1    one of its screens
 
-A click gives the keyboard and the mouse to the guest; Ctrl-Alt gives them back. The guest's picture
-is scaled when the window's size is changed. Closing the window leaves the machine running.
+A click or a key over the window gives the keyboard and the mouse to the guest; Ctrl-Alt gives them
+back. The guest's picture is scaled when the window's size is changed. Closing the window leaves the
+machine running.
 
 Run this as the machine's user, on the display that the machine was started on. It needs Debian's
 packages python3-xlib, python3-protobuf and protobuf-compiler.

@@ -140,7 +140,7 @@ void MovePointer(CheckpointState* state, XHCIController* c) {
 bool IsPossible(const XHCIController& c, const XHCIEventPlace& place) {
     const uint32_t segment = place.segment;
     return segment < kXHCIEventSegments &&
-           (place.index < c.segments[segment].size || place.index + segment == 0);
+           (place.index < c.segments[segment].size || (place.index == 0 && segment == 0));
 }
 
 // The guest could have brought about what is left here, whatever the file said.

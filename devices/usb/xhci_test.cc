@@ -614,7 +614,8 @@ TEST_F(XHCI, SurvivesRandomRequests) {
             Ring(1, 1 + 2 * below(2));
             Point(below(1024), below(768), {static_cast<int>(below(5))});
             RunTimers();
-            TakeEventTypes();
+            for (int event = 0; event < 100 && TakeEvent(); event++) {  // a circle has no last one
+            }
         }
     }
     StartController();
