@@ -447,7 +447,7 @@ bool OpenTunnel(Connection* c) {
 
 bool NegotiateTLS(Connection* c) {
     PrepareTLS(c);
-    if (AsyncSocket_ConnectSSL(c->socket, &c->verify, c->sslContext)) {
+    if (AsyncSocket_ConnectSSL(c->socket, &c->verify, c->sslContext, c->waitMs)) {
         return true;
     }
     LogTLSFailure(c);

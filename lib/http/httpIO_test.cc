@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "lib/http/testing/httpTestServer.h"
 #include "lib/misc/descriptor.h"
@@ -216,6 +217,11 @@ TEST_F(HttpIO, GivesUpSilentServers) {
     Queue(0, buffer, 4);
     RunUntil(1);
     EXPECT_EQ(results_[0], (Result{4, HTTP_SUCCESS}));
+
+    // This one expects another protocol, and waits.
+    Close();
+    const std::string url = "https" + server_->Url().substr(strlen("http"));
+    EXPECT_EQ(HttpIO_Open(url, 1, 50, nullptr, {}, &connection_), HTTP_CONNECT);
 }
 
 // Each of the retries would wait as long again.
