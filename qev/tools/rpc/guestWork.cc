@@ -95,8 +95,12 @@ std::optional<uint32_t> GetPatienceMs() {
     if (theCurrentVM->runState != VM_RUNNING) {
         return kBeforeEndMs;
     }
-    return Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE ? std::optional(kBeforeCheckpointMs)
-                                                        : std::nullopt;
+    if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
+        return {};
+    }
+    return Checkpoint_GetOperation(theCurrentVM->checkpoint) == CHECKPOINT_OPERATION_RESET
+               ? kBeforeEndMs
+               : kBeforeCheckpointMs;
 }
 
 // False when the machine has waited long enough for this virtual CPU.

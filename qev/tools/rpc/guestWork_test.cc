@@ -26,6 +26,7 @@ STCallback run = nullptr;
 thread_local uint64_t payload[kSTMaxPayload / sizeof(uint64_t)];
 std::atomic<bool> isPauseRequested = false;
 std::atomic<CheckpointMode> mode = CHECKPOINT_MODE_IDLE;
+std::atomic<CheckpointOperation> operation = CHECKPOINT_OPERATION_NONE;
 std::atomic<uint64_t> nowNs = 1;
 
 constexpr uint64_t kSecondNs = 1'000'000'000;
@@ -41,6 +42,7 @@ void ST_Post(uint8_t, const void* bytes, size_t length, uint16_t) {
 }
 bool MonitorLoop_IsPauseRequested() { return isPauseRequested; }
 CheckpointMode Checkpoint_GetMode() { return mode; }
+CheckpointOperation Checkpoint_GetOperation(const CheckpointState*) { return operation; }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
 
 namespace {
@@ -76,20 +78,22 @@ TEST_F(GuestWork, OnlyWhoNeedsTheProcessorEndsARequest) {
     constexpr struct {
         const char* name;
         bool isPaused;
-        CheckpointMode mode;
+        CheckpointOperation operation;
         VMRunState state;
         uint64_t patienceS;  // 0: endless
     } kCases[] = {
-        {"the guest runs", false, CHECKPOINT_MODE_IDLE, VM_RUNNING, 0},
-        {"a disk is slow", true, CHECKPOINT_MODE_IDLE, VM_RUNNING, 0},
-        {"a checkpoint", true, CHECKPOINT_MODE_STUNNING, VM_RUNNING, 20},
-        {"power-off", true, CHECKPOINT_MODE_IDLE, VM_POWER_OFF_REQUESTED, 3},
-        {"a reset", true, CHECKPOINT_MODE_IDLE, VM_RESET_REQUESTED, 3},
+        {"the guest runs", false, CHECKPOINT_OPERATION_NONE, VM_RUNNING, 0},
+        {"a disk is slow", true, CHECKPOINT_OPERATION_NONE, VM_RUNNING, 0},
+        {"a snapshot", true, CHECKPOINT_OPERATION_SNAPSHOT, VM_RUNNING, 20},
+        {"a reset", true, CHECKPOINT_OPERATION_RESET, VM_RUNNING, 3},
+        {"power-off", true, CHECKPOINT_OPERATION_NONE, VM_POWER_OFF_REQUESTED, 3},
     };
     for (const auto& test : kCases) {
         SCOPED_TRACE(test.name);
         isPauseRequested = test.isPaused;
-        mode = test.mode;
+        operation = test.operation;
+        mode = operation == CHECKPOINT_OPERATION_NONE ? CHECKPOINT_MODE_IDLE
+                                                      : CHECKPOINT_MODE_STUNNING;
         vm_.runState = test.state;
         const auto server = std::make_shared<std::promise<void>>();
         std::future<bool> answer = std::async(std::launch::async, [server] {
