@@ -374,8 +374,9 @@ AsyncSocketError AsyncSocket_StartSslAccept(AsyncSocket* asock, SSL_CTX* context
                 clientData);
 }
 
-bool AsyncSocket_ConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context) {
-    return Call(asock, &AsyncSocketVTable::connectSSL, false, verify, context);
+bool AsyncSocket_ConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context,
+                            int timeoutMs) {
+    return Call(asock, &AsyncSocketVTable::connectSSL, false, verify, context, timeoutMs);
 }
 
 bool AsyncSocket_AcceptSSL(AsyncSocket* asock, SSL_CTX* context) {

@@ -202,9 +202,9 @@ enum class AsyncSocketSide : int { Write = 0, Read = 1 };
 [[nodiscard]] AsyncSocketError AsyncSocket_StartSslAccept(AsyncSocket* asock, SSL_CTX* context,
                                                           AsyncSocketSslAcceptFn acceptFn,
                                                           void* clientData);
-// Blocks until the handshake is over, for 120 seconds at most. False when it failed.
+// Blocks until the handshake is over. False when it failed.
 [[nodiscard]] bool AsyncSocket_ConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify,
-                                          SSL_CTX* context);
+                                          SSL_CTX* context, int timeoutMs);
 // Begins the server's handshake, which goes on inside the socket's reads and writes. False when
 // that failed.
 [[nodiscard]] bool AsyncSocket_AcceptSSL(AsyncSocket* asock, SSL_CTX* context);

@@ -26,7 +26,7 @@ struct AsyncSocketVTable {
     int (*getPort)(AsyncSocket* asock);
     AsyncSocketError (*setCloseOptions)(AsyncSocket* asock, int flushTimeoutMs,
                                         AsyncSocketCloseFn closeFn);
-    bool (*connectSSL)(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context);
+    bool (*connectSSL)(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context, int timeoutMs);
     AsyncSocketError (*startSslConnect)(AsyncSocket* asock, SSLVerifyParam* verify,
                                         SSL_CTX* context, AsyncSocketSslConnectFn connectFn,
                                         void* clientData);

@@ -452,10 +452,11 @@ AsyncSocketError AsyncTCPSocketStartSslAccept(AsyncSocket* asock, SSL_CTX* conte
     return mayStart;
 }
 
-bool AsyncTCPSocketConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context) {
+bool AsyncTCPSocketConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context,
+                              int timeoutMs) {
     AsyncTCPSocket* sock = TCP(asock);
     return CheckStartSSL(sock) == ASOCKERR_SUCCESS &&
-           SSL_ConnectAndVerifyWithContext(sock->sslSock, verify, context);
+           SSL_ConnectAndVerifyWithContext(sock->sslSock, verify, context, timeoutMs);
 }
 
 bool AsyncTCPSocketAcceptSSL(AsyncSocket* asock, SSL_CTX* context) {

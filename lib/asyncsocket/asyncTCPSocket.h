@@ -129,7 +129,8 @@ int AsyncTCPSocketWrite(AsyncTCPSocket* sock, const void* data, int length, int*
 
 AsyncSocketError AsyncTCPSocketSetCloseOptions(AsyncSocket* asock, int flushTimeoutMs,
                                                AsyncSocketCloseFn closeFn);
-bool AsyncTCPSocketConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context);
+bool AsyncTCPSocketConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context,
+                              int timeoutMs);
 AsyncSocketError AsyncTCPSocketStartSslConnect(AsyncSocket* asock, SSLVerifyParam* verify,
                                                SSL_CTX* context, AsyncSocketSslConnectFn connectFn,
                                                void* clientData);

@@ -656,7 +656,7 @@ TEST_F(AsyncTCPSocketTest, UpgradesToTLS) {
         EXPECT_EQ(right, clientDone);
         EXPECT_EQ(ASOCKERR_GENERIC, AsyncSocket_StartSslConnect(client.asock, &verify,
                                                                 clientContext, done, &clientDone));
-        EXPECT_FALSE(AsyncSocket_ConnectSSL(client.asock, &verify, clientContext));
+        EXPECT_FALSE(AsyncSocket_ConnectSSL(client.asock, &verify, clientContext, 1000));
         if (!right) {
             continue;
         }

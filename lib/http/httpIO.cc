@@ -24,6 +24,9 @@ namespace {
 constexpr int kSendTimeoutMs = 4000;
 // Of a step of a call that blocks, once the server is known: a machine may stand still meanwhile.
 constexpr int kMaxWaitMs = 5000;
+// What a byte of an answer that isn't complete adds to that time. A server that sends them slower
+// than 2 KB/s is as good as silent.
+constexpr uint64_t kNsPerByte = 500'000;
 constexpr size_t kSendPiece = 65536;
 constexpr int kMaxRetries = 4;
 
@@ -444,7 +447,7 @@ bool OpenTunnel(Connection* c) {
 
 bool NegotiateTLS(Connection* c) {
     PrepareTLS(c);
-    if (AsyncSocket_ConnectSSL(c->socket, &c->verify, c->sslContext)) {
+    if (AsyncSocket_ConnectSSL(c->socket, &c->verify, c->sslContext, c->waitMs)) {
         return true;
     }
     LogTLSFailure(c);
@@ -672,8 +675,11 @@ void AnswerPending(Connection* c) {
             Break(c, HTTP_IO);
             continue;
         }
+        const size_t before = c->pending.size();
         TakeData(c, c->buffer, static_cast<size_t>(received));
-        endNs = std::max(endNs, Hostinfo_MonotonicTimeNS() + waitNs);
+        const uint64_t earnedNs =
+            c->pending.size() < before ? waitNs : kNsPerByte * static_cast<uint64_t>(received);
+        endNs = std::max(endNs, std::min(endNs + earnedNs, Hostinfo_MonotonicTimeNS() + waitNs));
     }
     PostReceive(c);
 }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "lib/http/testing/httpTestServer.h"
 #include "lib/misc/descriptor.h"
@@ -216,6 +217,11 @@ TEST_F(HttpIO, GivesUpSilentServers) {
     Queue(0, buffer, 4);
     RunUntil(1);
     EXPECT_EQ(results_[0], (Result{4, HTTP_SUCCESS}));
+
+    // This one expects another protocol, and waits.
+    Close();
+    const std::string url = "https" + server_->Url().substr(strlen("http"));
+    EXPECT_EQ(HttpIO_Open(url, 1, 50, nullptr, {}, &connection_), HTTP_CONNECT);
 }
 
 // Each of the retries would wait as long again.
@@ -235,21 +241,44 @@ TEST_F(HttpIO, ACallThatBlocksWaitsForOneMoreConnection) {
     EXPECT_LE(connections, 3);
 }
 
+// A server without the manners of HttpTestServer's. Returns its URL.
+std::string Listen(int listener, sockaddr_in* address) {
+    *address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof *address;
+    auto* const where = reinterpret_cast<sockaddr*>(address);
+    EXPECT_EQ(bind(listener, where, length), 0);
+    EXPECT_EQ(listen(listener, 0), 0);
+    EXPECT_EQ(getsockname(listener, where, &length), 0);
+    return "http://127.0.0.1:" + std::to_string(ntohs(address->sin_port)) + "/disk";
+}
+
+// Each byte comes in time, and the answer never ends.
+TEST_F(HttpIO, AnAnswerThatTricklesHoldsNobodyUp) {
+    const Descriptor listener(socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in address;
+    const std::string url = Listen(listener.Get(), &address);
+    ASSERT_EQ(HttpIO_Open(url, 1, 200, nullptr, {}, &connection_), HTTP_SUCCESS);
+    std::jthread server([&listener](const std::stop_token& isOver) {
+        const Descriptor accepted(accept(listener.Get(), nullptr, nullptr));
+        while (!isOver.stop_requested() && send(accepted.Get(), "H", 1, MSG_NOSIGNAL) == 1) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    });
+    uint64_t size;
+    EXPECT_EQ(HttpIO_GetSize(connection_, url, &size), HTTP_IO);
+}
+
 // A server that has vanished from the network: nobody answers to a new connection.
 TEST_F(HttpIO, LostServersDontHoldUpThePollLoop) {
     const Descriptor listener(socket(AF_INET, SOCK_STREAM, 0));
-    sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t length = sizeof address;
-    auto* const where = reinterpret_cast<sockaddr*>(&address);
-    ASSERT_EQ(bind(listener.Get(), where, length), 0);
-    ASSERT_EQ(listen(listener.Get(), 0), 0);
-    ASSERT_EQ(getsockname(listener.Get(), where, &length), 0);
-    const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/disk";
+    sockaddr_in address;
+    const std::string url = Listen(listener.Get(), &address);
     ASSERT_EQ(HttpIO_Open(url, 1, 10000, nullptr, {}, &connection_), HTTP_SUCCESS);
     Descriptor accepted(accept(listener.Get(), nullptr, nullptr));
     // The host drops whoever comes when this many wait already.
     const Descriptor waiting(socket(AF_INET, SOCK_STREAM, 0));
-    ASSERT_EQ(connect(waiting.Get(), where, length), 0);
+    ASSERT_EQ(connect(waiting.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
+              0);
 
     char byte;
     ASSERT_EQ(HttpIO_Read(

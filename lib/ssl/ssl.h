@@ -141,9 +141,12 @@ bool SSL_SockWantsRead(const SSLSock* sock);
 // step waits for a silent peer as long as the descriptor does: it should be non-blocking.
 [[nodiscard]] bool SSL_SetupConnect(SSLSock* sock, SSLVerifyParam* verify, SSL_CTX* context);
 int SSL_TryCompleteConnect(SSLSock* sock);  // 1 done, 0 waits for the descriptor, -1 failed
-// At once: blocks until the handshake is over, for 120 seconds at most.
+// At once: blocks until the handshake is over, for 120 seconds at most unless the caller gives
+// another limit.
+inline constexpr int SSL_HANDSHAKE_LIMIT_MS = 120'000;
 [[nodiscard]] bool SSL_ConnectAndVerifyWithContext(SSLSock* sock, SSLVerifyParam* verify,
-                                                   SSL_CTX* context);
+                                                   SSL_CTX* context,
+                                                   int timeoutMs = SSL_HANDSHAKE_LIMIT_MS);
 [[nodiscard]] bool SSL_ConnectAndVerify(SSLSock* sock, SSLVerifyParam* verify);
 // Verifies nothing, and warns about it in the log.
 [[nodiscard]] bool SSL_Connect(SSLSock* sock);

@@ -28,8 +28,6 @@ struct SSLSock {
 
 namespace {
 
-constexpr uint64_t kHandshakeLimitNS = 120'000'000'000;
-
 bool IsWant(int code) { return code == SSL_SOCK_WANT_READ || code == SSL_SOCK_WANT_WRITE; }
 
 // What the library says about the result of the session's last call. An end of the stream that the
@@ -131,8 +129,9 @@ int FailStep(SSLSock* sock) {
 
 // Repeats a handshake step until it is over or the time is up; the last outcome. The descriptor
 // doesn't block meanwhile, since a silent peer would hold a blocking one for ever.
-int FinishHandshake(SSLSock* sock, int (*step)(SSLSock*)) {
-    const uint64_t deadline = Hostinfo_MonotonicTimeNS() + kHandshakeLimitNS;
+int FinishHandshake(SSLSock* sock, int (*step)(SSLSock*), int timeoutMs) {
+    const uint64_t deadline =
+        Hostinfo_MonotonicTimeNS() + static_cast<uint64_t>(timeoutMs) * 1'000'000;
     const int flags = fcntl(sock->fd, F_GETFL);
     const bool blocks = flags >= 0 && (flags & O_NONBLOCK) == 0;
     if (blocks) {
@@ -302,11 +301,12 @@ int SSL_TryCompleteConnect(SSLSock* sock) {
     return IsWant(sock->lastError) ? 0 : FailStep(sock);
 }
 
-bool SSL_ConnectAndVerifyWithContext(SSLSock* sock, SSLVerifyParam* verify, SSL_CTX* context) {
+bool SSL_ConnectAndVerifyWithContext(SSLSock* sock, SSLVerifyParam* verify, SSL_CTX* context,
+                                     int timeoutMs) {
     if (!SSL_SetupConnect(sock, verify, context)) {
         return false;
     }
-    bool connected = FinishHandshake(sock, SSL_TryCompleteConnect) == 1;
+    bool connected = FinishHandshake(sock, SSL_TryCompleteConnect, timeoutMs) == 1;
     if (!connected) {
         SSLPrintErrors(LOG_LEVEL_WARNING);
         Warning("SSL: connect failed (%d)\n", sock->lastError);
@@ -371,7 +371,8 @@ bool SSL_CompleteAccept(SSLSock* sock) {
     if (sock->lastError == SSL_SOCK_OK) {
         return true;
     }
-    if (!IsWant(sock->lastError) || FinishHandshake(sock, SSL_TryCompleteAccept) != 1) {
+    if (!IsWant(sock->lastError) ||
+        FinishHandshake(sock, SSL_TryCompleteAccept, SSL_HANDSHAKE_LIMIT_MS) != 1) {
         sock->error = true;
         return false;
     }

@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "lib/log/guestLog.h"
 #include "lib/thread/vthread.h"
 #include "qev/calls/guestRpc.h"
@@ -6,6 +8,7 @@
 void HgfsChannel_Close(HgfsEndedFiles files) {
     const auto close = [](void* data) {
         delete static_cast<HgfsEndedFiles*>(data);
+        malloc_trim(0);  // searches can have held hundreds of megabytes, which malloc would keep
         VThread_DestroyThread(VThread_CurID());
     };
     auto* const data = new HgfsEndedFiles(std::move(files));

@@ -4,13 +4,16 @@
 #include <cstring>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 
 #include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/thread/vthread.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 #include "vmcore/monitorLoop.h"
@@ -80,10 +83,29 @@ void Help(void*) {
     VThread_DestroyThread(VThread_CurID());
 }
 
-// False when the machine waits for this virtual CPU.
+// How long the machine may wait for this virtual CPU now. Nothing while nobody needs it: a slow
+// disk or a question to the user pauses the guest too, and whatever fails here is lost to the
+// guest.
+std::optional<uint32_t> GetPatienceMs() {
+    constexpr uint32_t kBeforeEndMs = 3'000;  // the guest won't see the answer
+    constexpr uint32_t kBeforeCheckpointMs = 20'000;
+    if (!MonitorLoop_IsPauseRequested()) {
+        return {};
+    }
+    if (theCurrentVM->runState != VM_RUNNING) {
+        return kBeforeEndMs;
+    }
+    if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
+        return {};
+    }
+    return Checkpoint_GetOperation(theCurrentVM->checkpoint) == CHECKPOINT_OPERATION_RESET
+               ? kBeforeEndMs
+               : kBeforeCheckpointMs;
+}
+
+// False when the machine has waited long enough for this virtual CPU.
 bool AwaitPart(const std::shared_ptr<Part>& part) {
     constexpr uint32_t kStepMs = 100;
-    constexpr uint32_t kPatienceMs = 3'000;
     Helpers& helpers = TheHelpers();
     const ExclLockScope lock(helpers.lock);
     helpers.parts.push_back(part);
@@ -94,10 +116,17 @@ bool AwaitPart(const std::shared_ptr<Part>& part) {
         std::erase(helpers.parts, part);
         return false;
     }
-    for (uint32_t pausedMs = 0; !part->isDone;) {
+    std::optional<uint64_t> neededSinceNs;
+    while (!part->isDone) {
         MXUser_TimedWaitCondVarExclLock(helpers.lock, helpers.hasDone, kStepMs);
-        pausedMs = MonitorLoop_IsPauseRequested() ? pausedMs + kStepMs : 0;
-        if (!part->isDone && pausedMs >= kPatienceMs) {
+        const std::optional<uint32_t> patienceMs = GetPatienceMs();
+        if (!patienceMs) {
+            neededSinceNs.reset();
+            continue;
+        }
+        const uint64_t nowNs = Hostinfo_MonotonicTimeNS();
+        neededSinceNs = neededSinceNs.value_or(nowNs);
+        if (!part->isDone && nowNs - *neededSinceNs >= *patienceMs * uint64_t{1'000'000}) {
             Log("The host's files don't answer. The guest's request for them fails.\n");
             return false;
         }

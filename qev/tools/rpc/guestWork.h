@@ -3,8 +3,8 @@
 //
 // A handler that serves the guest with the VM lock and the default device lock posts the work. The
 // virtual CPU that has called it does that before its guest code goes on, so that for the guest the
-// work is a part of its access. Pauses of all virtual CPUs wait for it, but not for long: resets,
-// checkpoints and power-off.
+// work is a part of its access. Resets and power-off wait for it a few seconds, checkpoints up to
+// twenty, since the guest goes on after them and loses what fails. Other pauses wait for its end.
 #pragma once
 
 #include <functional>
