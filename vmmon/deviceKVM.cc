@@ -392,8 +392,8 @@ ClockSample SampleClocks() {
     return best;
 }
 
-// The measurement begins with the process, whose start takes most of the time that it needs. After a
-// long time the host may have slept, which sets many TSCs back.
+// The measurement begins with the process, whose start takes most of the time that it needs. After
+// a long time the host may have slept, which sets many TSCs back.
 const ClockSample firstSample = SampleClocks();
 
 long MeasureTSCkHz() {

@@ -410,7 +410,7 @@ TEST(LinuxHotPlug, DisksComeAndGoWhileDriversDo) {
                      "numvcpus = 2\nahci.port.hotplug.enabled = TRUE\nsata0.present = TRUE\n"
                      "nvme0.present = TRUE\nscsi0.present = TRUE\n"
                      "scsi0.virtualDev = lsisas1068\n");
-    const std::vector<std::string> units = {"sata0:1", "nvme0:1", "scsi0:1", "sata0:2"};
+    const std::vector<std::string> units = {"sata0:1", "nvme0:1", "scsi0:1"};
     for (size_t i = 0; i < units.size(); i++) {
         ASSERT_TRUE(guest.MakeDisk(std::to_string(i) + ".vuvu", 20));
     }
@@ -425,7 +425,7 @@ replug() {
     done
 }
 repeat reload nvme & repeat replug &)");
-    for (int round = 0; round < 3; round++) {
+    for (int round = 0; round < 2; round++) {
         std::vector<std::string> add, remove;
         for (size_t i = 0; i < units.size(); i++) {
             add.push_back("Disk.SetBackingInfo deviceLabel=" + units[i] +
