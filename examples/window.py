@@ -71,7 +71,8 @@ class SessionInput:
         self.pointer = server.get_pointer_control()
 
     def restore(self):
-        if any(key for keys in self.server.get_modifier_mapping() for key in keys):
+        others = self.server.get_modifier_mapping()[X.ShiftMapIndex + 1:]  # it leaves Shift alone
+        if any(key for keys in others for key in keys):
             return  # it had given the input back
         if self.repeats:
             self.server.change_keyboard_control(auto_repeat_mode=X.AutoRepeatModeOn)

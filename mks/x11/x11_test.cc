@@ -412,6 +412,23 @@ TEST_F(X11Test, AServerThatFreezesIsGivenUp) {
     server_->Kill();  // the user interface would wait for it
 }
 
+// So it is while a window manager's menu is open.
+TEST_F(X11Test, AServerThatServesAnotherClientAloneIsWaitedFor) {
+    START_OR_SKIP("640x480x24");
+    MKSXlib_XGrabServer(ui_);
+    MKSXlib_XSync(ui_, kXFalse);
+    std::thread menu([socket = MKSXlib_ConnectionNumber(ui_)] {
+        sleep(10);
+        shutdown(socket, SHUT_RDWR);
+    });
+    {
+        const MKSLockScope lock;
+        MKSXlib_XSync(XConnection_GetDisplay(), kXFalse);
+    }
+    menu.join();
+    EXPECT_FALSE(MKSXlib_IsDisplayLost(XConnection_GetDisplay()));
+}
+
 // Anybody may put a socket where those of servers are.
 TEST_F(X11Test, OnlyTheUsersServersAreTriedUnasked) {
     if (geteuid() != 0 || !Xvfb::HideOthers()) {

@@ -16,9 +16,11 @@
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -44,6 +46,7 @@ struct Address {
     socklen_t length = 0;
 
     const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&storage); }
+    std::string GetBytes() const { return {reinterpret_cast<const char*>(&storage), length}; }
 };
 
 // A server is often looked for several times in a row, under several names. One that has been
@@ -52,20 +55,16 @@ class SilentServers {
   public:
     bool Has(const Address& address, pid_t process) {
         const std::lock_guard lock(mutex_);
-        const auto found = since_.find(MakeKey(address, process));
+        const auto found = since_.find({address.GetBytes(), process});
         return found != since_.end() && Clock::now() - found->second < kMemory;
     }
     void Add(const Address& address, pid_t process) {
         const std::lock_guard lock(mutex_);
-        since_[MakeKey(address, process)] = Clock::now();
+        since_[{address.GetBytes(), process}] = Clock::now();
     }
 
   private:
     static constexpr std::chrono::seconds kMemory{10};
-
-    static std::pair<std::string, pid_t> MakeKey(const Address& address, pid_t process) {
-        return {{reinterpret_cast<const char*>(&address.storage), address.length}, process};
-    }
 
     std::mutex mutex_;
     std::map<std::pair<std::string, pid_t>, Clock::time_point> since_;
@@ -110,7 +109,9 @@ XServerState Talk(const Descriptor& fd) {
                                                          : XServerState::Absent;
 }
 
-XServerState Ask(const Address& address, XServerOwner owner) {
+enum class Memory { Use, Renew };
+
+XServerState Ask(const Address& address, XServerOwner owner, Memory memory = Memory::Use) {
     const Descriptor fd(
         socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (connect(fd.Get(), address.Get(), address.length) != 0 && errno != EINPROGRESS) {
@@ -121,7 +122,7 @@ XServerState Ask(const Address& address, XServerOwner owner) {
         peer.uid != geteuid()) {
         return XServerState::Foreign;
     }
-    if (silentServers.Has(address, peer.pid)) {
+    if (memory == Memory::Use && silentServers.Has(address, peer.pid)) {
         return XServerState::Silent;
     }
     const XServerState state = Talk(fd);
@@ -215,35 +216,72 @@ bool IsStuck() {
 
 using Connections = std::map<XServerWatch, std::shared_ptr<Descriptor>>;
 
-void HangUpOnSilent(const Connections& connections) {
+// How often in a row a server may be silent. Another client may have it to itself: a window manager
+// does so while a menu is open or a window is moved. Such a server accepts connections, and answers
+// later. Of one on another host, or behind ssh, nobody can tell.
+int GetMaxSilences(const Address& address) {
+    constexpr int kFrozen = 1;
+    constexpr int kUnknown = 3;
+    constexpr int kGrabbed = 8;
+    if (address.storage.ss_family != AF_UNIX) {
+        return kUnknown;
+    }
+    const auto& local = reinterpret_cast<const sockaddr_un&>(address.storage);
+    const size_t length = address.length - offsetof(sockaddr_un, sun_path);
+    const std::string name = local.sun_path[0] == '\0'
+                                 ? "@" + std::string(&local.sun_path[1], length - 1)
+                                 : std::string(local.sun_path, strnlen(local.sun_path, length));
+    // A row ends with the inode and the name. Until it is accepted, a connection has no inode.
+    std::ifstream sockets("/proc/net/unix");
+    for (std::string row; std::getline(sockets, row);) {
+        if (row.ends_with(" 0 " + name)) {
+            return kFrozen;
+        }
+    }
+    return kGrabbed;
+}
+
+// `silences`: how often in a row servers have been silent before. Returns whether one is now.
+bool HangUpOnSilent(const Connections& connections, int silences) {
+    bool isAnySilent = false;
+    std::set<std::string> asked;
     for (const auto& [watch, fd] : connections) {
         Address address;
         address.length = sizeof address.storage;
         if (getpeername(fd->Get(), reinterpret_cast<sockaddr*>(&address.storage),
-                        &address.length) == 0 &&
-            Ask(address, XServerOwner::Anybody) == XServerState::Silent) {
+                        &address.length) != 0 ||
+            Ask(address, XServerOwner::Anybody,
+                asked.insert(address.GetBytes()).second ? Memory::Renew : Memory::Use) !=
+                XServerState::Silent) {
+            continue;
+        }
+        isAnySilent = true;
+        if (silences + 1 >= GetMaxSilences(address)) {
             Warning("XConnection: The X server doesn't answer any more. Going on without it.\n");
             shutdown(fd->Get(), SHUT_RDWR);
         }
     }
+    return isAnySilent;
 }
 
 void Watch(void*) {
     int stuckLooks = 0;
+    int silences = 0;
     std::unique_lock lock(watcher.mutex);
     while (!watcher.isEnding) {
         if (watcher.connections.empty()) {
-            stuckLooks = 0;
+            stuckLooks = silences = 0;
             watcher.changed.wait(lock);
             continue;
         }
         watcher.changed.wait_for(lock, kInterval);
         // Without a connection, the locks may have gone.
-        stuckLooks = !watcher.connections.empty() && IsStuck() ? stuckLooks + 1 : 0;
-        if (stuckLooks >= kMaxStuckLooks) {
+        if (watcher.connections.empty() || !IsStuck()) {
+            stuckLooks = silences = 0;
+        } else if (++stuckLooks >= kMaxStuckLooks) {
             const Connections connections = watcher.connections;
             lock.unlock();
-            HangUpOnSilent(connections);
+            silences = HangUpOnSilent(connections, silences) ? silences + 1 : 0;
             stuckLooks = 0;
             lock.lock();
         }

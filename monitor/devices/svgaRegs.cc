@@ -160,14 +160,16 @@ void SwitchContext(uint32_t number, bool enable) {
     SVGA_UpdateCmdBufPending(svga);
 }
 
-// The thread ends it between two commands, at the latest when it has nothing more to run.
+// The thread ends it between two commands, at the latest when it has nothing more to run. Of a
+// stopped context nothing runs but what the thread has taken; what waits isn't to be ended later,
+// when the driver starts it again.
 void PreemptContext(uint32_t number) {
     if (number >= kSVGAContexts) {
         return;
     }
     const MXLockScope lock(&svga->commandBufferLock);
     SVGACommandContext& context = svga->contexts[number];
-    if (context.queued == 0 && context.taken == 0) {
+    if (context.taken == 0 && (context.queued == 0 || context.enabled == 0)) {
         context.enabled = 0;
     } else {
         context.preempt = 1;

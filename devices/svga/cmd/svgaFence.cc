@@ -152,7 +152,8 @@ void FinishBuffer(const Entry& entry, Pass* pass) {
                   0, svgaUser.requester);
     SVGACommandContext& context = svga->contexts[entry.context];
     context.taken -= context.taken != 0;
-    if (context.preempt != 0 && context.taken == 0 && context.queued == 0) {
+    if (context.preempt != 0 && context.taken == 0 &&
+        (context.queued == 0 || context.enabled == 0)) {
         context.enabled = context.preempt = 0;
         SVGA_UpdateCmdBufPending(svga);
     }

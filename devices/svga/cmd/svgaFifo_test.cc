@@ -324,6 +324,7 @@ TEST_F(SVGACommands, WaitInBuffersUntilTheirContextGoesOn) {
         Submit({.length = 8}, {SVGA_CMD_FENCE, 100 + slot}, 0, slot);
         EXPECT_EQ(Peek<SVGACBHeader>(kHeader + slot * kHeaderStep).status, 0u);
     }
+    RunDeviceCommand({2, 0});  // ends what runs: nothing
     SwitchContext(true);
     for (uint32_t slot = 1; slot < 4; slot++) {
         EXPECT_EQ(WaitForBuffer(slot).status, uint32_t{SVGA_CB_COMPLETED});
