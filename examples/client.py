@@ -5,6 +5,7 @@
     client.py my.qev --watch Disk                        and again whenever they change
     client.py my.qev PowerState.Suspend                  carries out an operation
     client.py my.qev Snapshot.Take displayName=before    with arguments; the others are 0 or empty
+    client.py my.qev Snapshot -h                         lists operations, arguments and their values
 
     client.py my.qev --move-to other/my.qev              moves the machine to another process
 
@@ -61,6 +62,22 @@ ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 HEADER = struct.Struct("<6Q")
 MIGRATE_PORT = 8000
 STARTED, CALL, STATUS, GET_FIELDS, FIELDS, NOTIFY, CHANGED, IS_UI = range(8)
+
+
+def describe(module):
+    """Prints a module's definition: its fields and operations, and their values by number."""
+    try:
+        with open(f"{ROOT}/zorad/modules/{module}.zorad", encoding="utf-8") as file:
+            text = file.read()
+    except FileNotFoundError:
+        modules = sorted(os.path.basename(path)[:-6] for path in glob.glob(f"{ROOT}/zorad/modules/*.zorad"))
+        sys.exit(f"There is no module {module}. There are: {', '.join(modules)}")
+
+    def number(match):
+        values = re.findall(r"\w+", match[2])
+        return "\n".join([f"{match[1]}:", *map("    {}  {}".format, range(len(values)), values)])
+
+    print(re.sub(r"enum (\w+) \{([^}]*)\}", number, text), end="")
 
 
 def load_messages(module):
@@ -345,8 +362,10 @@ def pack_login(login):
 
 def main():
     parser = argparse.ArgumentParser(description=__doc__,
-                                     formatter_class=argparse.RawDescriptionHelpFormatter)
-    parser.add_argument("machine", help="its .qev file")
+                                     formatter_class=argparse.RawDescriptionHelpFormatter,
+                                     add_help=False)
+    parser.add_argument("-h", "--help", action="store_true", help="this, or the module's operations")
+    parser.add_argument("machine", help="its .qev file", nargs="?")
     parser.add_argument("what", metavar="MODULE[.OPERATION]", nargs="?")
     parser.add_argument("arguments", nargs="*", metavar="NAME=VALUE")
     parser.add_argument("--watch", action="store_true", help="print the fields at every change")
@@ -354,6 +373,14 @@ def main():
     parser.add_argument("--tls", action="store_true", help="encrypt the connection")
     parser.add_argument("--move-to", metavar="[HOST:]FILE", help="of the process that takes it")
     options = parser.parse_intermixed_args()  # options may stand before MODULE
+    if options.help:
+        if options.what:
+            describe(options.what.partition(".")[0])
+        else:
+            parser.print_help()
+        return
+    if not options.machine:
+        parser.error("the machine's .qev file is missing")
     if options.move_to:
         move(options.machine, options.move_to)
     if not options.what:

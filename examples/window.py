@@ -21,7 +21,7 @@ import sys
 import time
 
 try:
-    from Xlib import X, Xatom, Xutil, display
+    from Xlib import X, Xatom, Xutil, display, error
 except ImportError:
     sys.exit("This needs a package: sudo apt-get install python3-xlib")
 
@@ -92,7 +92,10 @@ class Window:
         self.source = (0, 0, 640, 480)
         self.sequence = 0
 
-        self.display = display.Display()
+        try:
+            self.display = display.Display()
+        except error.DisplayError as reason:
+            sys.exit(f"This needs an X session, and its DISPLAY: {reason}")
         self.input = SessionInput(self.display)
         root = self.display.screen().root
         self.window = root.create_window(

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
+#include <string>
 
 #include "devices/mainmem/backing.h"
 #include "devices/mainmem/imageFile.h"
@@ -14,6 +16,7 @@
 #include "lib/config/configDB.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -71,8 +74,27 @@ bool CheckSize(int32_t size) {
                     size, ProductState_GetName(), kMaxSupportedSizeMB) != MsgHintAnswer::Cancel;
 }
 
+// Any other text would count as the default, with which few guests start.
+bool CheckConfiguredText() {
+    const std::string text =
+        StrUtil_TrimWhitespace(ConfigDB_GetString(nullptr, "memsize").value_or(""));
+    char* end = nullptr;
+    strtol(text.c_str(), &end, 0);
+    if (*end == '\0') {
+        return true;
+    }
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.mainMem.memSizeText)The line memsize = \"%s\" of the virtual machine's file "
+        "must have a number of megabytes, such as \"1024\".\n",
+        text.c_str());
+    return false;
+}
+
 bool MainMemEarly() {
     if (!Checkpoint_IsRestoring()) {
+        if (!CheckConfiguredText()) {
+            return false;
+        }
         sizeMB = static_cast<uint32_t>(MainMem_GetConfigSizeMB());
     }
     return CheckSize(static_cast<int32_t>(sizeMB));

@@ -46,6 +46,8 @@ TEST_F(MainMem, RefusesSizesThatNoMachineHas) {
     } cases[] = {
         {"", {}},
         {"memsize = 0\n", {"msg.memsched.memSizeNonzero"}},
+        {"memsize = \"1 GB\"\n", {"msg.mainMem.memSizeText"}},
+        {"memsize = \" 64 \"\n", {}},
         {"memsize = 6\n", {"msg.mainMem.memSizeMod4"}},
         {"memsize = 8372228\n", {"msg.memsched.invalidMaxMemSize"}},
         {"memsize = -4\n", {"msg.mainMem.memSizeError", "msg.mainMem.memSizeErrorLimit"}},

@@ -15,7 +15,7 @@ constexpr uint32_t kMaxFetches = 4096;
 
 constexpr uint32_t kHas64BitAddresses = 0x1;
 constexpr uint32_t kTwoEventSegments = 0x10;  // as a power of two, from bit 4 on
-constexpr uint32_t kWritableCommand = XHCI_CMD_RUN | XHCI_CMD_INTERRUPTS | 0x8;
+constexpr uint32_t kWritableCommand = XHCI_CMD_RUN | XHCI_CMD_INTERRUPTS | XHCI_CMD_SYSTEM_ERRORS;
 constexpr uint32_t kClearableStatus =
     XHCI_STS_EVENT | XHCI_STS_PORT_CHANGE | XHCI_STS_RESTORE_ERROR;
 constexpr uint64_t kTRBAddress = ~uint64_t{0xF};

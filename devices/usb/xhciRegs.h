@@ -42,6 +42,7 @@ enum XHCICommandBits : uint32_t {
     XHCI_CMD_RUN = 0x001,
     XHCI_CMD_RESET = 0x002,
     XHCI_CMD_INTERRUPTS = 0x004,
+    XHCI_CMD_SYSTEM_ERRORS = 0x008,
     XHCI_CMD_SAVE = 0x100,
     XHCI_CMD_RESTORE = 0x200,
 };

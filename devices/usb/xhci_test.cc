@@ -2,6 +2,8 @@
 // guest's driver and of the MKS.
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "devices/pci/testing/pciGuest.h"
 #include "devices/usb/usbPointer.h"
 #include "devices/usb/xhciRegs.h"
@@ -580,6 +582,43 @@ TEST_F(XHCI, SurvivesHostileGuests) {
         RunTimers();
         EXPECT_NE(TakeReport(), std::nullopt) << &attack - kCases;
     }
+}
+
+// Rings full of what could pass for requests, which point anywhere into the driver's memory.
+TEST_F(XHCI, SurvivesRandomRequests) {
+    std::mt19937 random(1);
+    const auto below = [&](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
+    const auto place = [&] { return kContextTable + (below(0x9000) & UINT32_MAX << below(13)); };
+    for (int round = 0; round < 200; round++) {
+        StartController();
+        Enumerate();
+        Listen();
+        for (int i = 0; i < 200; i++) {
+            struct Ring* const ring = std::array{&commands_, &control_, &reports_}[below(3)];
+            const uint32_t type = ring != &commands_ ? 1 + below(8)
+                                  : below(20) == 0   ? 9 + below(15)  // any command
+                                                     : XHCI_TRB_RESET_ENDPOINT + below(3);
+            const uint32_t slotAndEndpoint = (1 + below(16) / 15) << 24 | (1 + 2 * below(2)) << 16;
+            Queue(
+                ring, place(), below(200),
+                XHCITRB_OfType(type) | (ring == &commands_ ? slotAndEndpoint : below(0x40) & ~3u));
+            if (below(4) == 0) {
+                Poke(kInput + below(40) * 4, static_cast<uint32_t>(random()));
+            }
+            if (below(200) == 0) {
+                Set(std::array<uint32_t, 6>{XHCI_CRCR, XHCI_ERSTBA, XHCI_ERSTSZ, XHCI_ERDP,
+                                            XHCI_DCBAAP, kXHCIPorts}[below(6)],
+                    static_cast<uint32_t>(place()));
+            }
+            Ring(0, 0);
+            Ring(1, 1 + 2 * below(2));
+            Point(below(1024), below(768), {static_cast<int>(below(5))});
+            RunTimers();
+            TakeEventTypes();
+        }
+    }
+    StartController();
+    Enumerate();
 }
 
 }  // namespace

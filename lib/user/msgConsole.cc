@@ -1,9 +1,12 @@
 // The user interface on the terminal. A standard input that has ended answers with the default.
+#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
+#include <cerrno>
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
@@ -13,24 +16,50 @@
 
 namespace {
 
+constexpr size_t kLongestLine = 1024;
+
 void Print(const std::string& text) { MsgTerminalWrite(STDOUT_FILENO, text); }
 
-// Repeats the prompt until a line names one of `count` choices.
+void PrintPrompt(size_t count) {
+    Print(Msg_FormatLocalized("@&!*@*@(msg.msg.chooseNumber)Select a number from 0-%d: ",
+                              static_cast<int>(count) - 1));
+}
+
 unsigned ChooseNumber(size_t count, unsigned defaultChoice) {
-    const std::string prompt = Msg_FormatLocalized(
-        "@&!*@*@(msg.msg.chooseNumber)Select a number from 0-%d: ", static_cast<int>(count) - 1);
+    PrintPrompt(count);
+    std::optional<unsigned> answer;
+    while (!answer) {
+        answer = MsgTerminalTakeAnswer(count, defaultChoice, -1);
+    }
+    return *answer;
+}
+
+enum class Input { Line, NoneYet, Ended };
+
+// Byte by byte, so that what follows the line stays for the next question.
+Input ReadLine(std::string* line, int timeoutMs) {
     for (;;) {
-        Print(prompt);
-        char line[1025];
-        if (fgets(line, sizeof line, stdin) == nullptr) {
-            Print("\n\n");
-            return defaultChoice;
+        pollfd ready = {STDIN_FILENO, POLLIN, 0};
+        if (poll(&ready, 1, timeoutMs) <= 0) {
+            return Input::NoneYet;
         }
-        const char* end = line;
-        uint32_t number;
-        if (StrUtil_ScanUint32(&number, &end) && end[strspn(end, " \t\r\n")] == '\0' &&
-            number < count) {
-            return number;
+        char next;
+        const ssize_t length = read(STDIN_FILENO, &next, 1);
+        if (length < 0 && (errno == EINTR || errno == EAGAIN)) {
+            return Input::NoneYet;
+        }
+        if (length <= 0) {
+            return line->empty() ? Input::Ended : Input::Line;
+        }
+        // On a terminal that the guest has for its console, Enter is a carriage return.
+        if (next == '\n' || next == '\r') {
+            if (line->empty()) {
+                continue;
+            }
+            return Input::Line;
+        }
+        if (line->size() < kLongestLine) {
+            *line += next;
         }
     }
 }
@@ -45,13 +74,17 @@ void Post(MsgSeverity severity, const char*, const std::string& text) {
                                                         MsgTitle(severity), text.c_str()));
 }
 
-unsigned Question(std::span<const std::string> labels, unsigned defaultButton, const char*,
-                  const std::string& text) {
+void PrintQuestion(std::span<const std::string> labels, const std::string& text) {
     PrintTitled("@&!*@*@(msg.msg.question)Question", text);
     for (size_t i = 0; i < labels.size(); i++) {
         Print(Str_AsprintfOrPanic("%d) %s\n", static_cast<int>(i),
                                   Msg_LocalizeButtonLabel(labels[i].c_str()).c_str()));
     }
+}
+
+unsigned Question(std::span<const std::string> labels, unsigned defaultButton, const char*,
+                  const std::string& text) {
+    PrintQuestion(labels, text);
     return ChooseNumber(labels.size(), defaultButton);
 }
 
@@ -82,6 +115,31 @@ MsgHintAnswer Hint(MsgHintType type, const char*, const std::string& text) {
 }
 
 }  // namespace
+
+void MsgTerminalAsk(std::span<const std::string> labels, const std::string& text) {
+    PrintQuestion(labels, text);
+    PrintPrompt(labels.size());
+}
+
+std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoice, int timeoutMs) {
+    static thread_local std::string line;  // what there is of it
+    const Input input = ReadLine(&line, timeoutMs);
+    if (input == Input::NoneYet) {
+        return {};
+    }
+    if (input == Input::Ended) {
+        Print("\n\n");
+        return defaultChoice;
+    }
+    const std::string typed = std::exchange(line, {});
+    const char* end = typed.c_str();
+    uint32_t number;
+    if (StrUtil_ScanUint32(&number, &end) && end[strspn(end, " \t")] == '\0' && number < count) {
+        return number;
+    }
+    PrintPrompt(count);
+    return {};
+}
 
 const MsgCallbacks msgConsoleCallbacks = {
     .post = Post,

@@ -1,6 +1,8 @@
 // Text for people on the process's terminal.
 #pragma once
 
+#include <optional>
+#include <span>
 #include <string>
 
 // Writes to a descriptor of the process, such as STDOUT_FILENO, in the locale's encoding, and in
@@ -8,3 +10,10 @@
 // none, such as that of a frozen SSH connection: its text follows when it goes on, or is lost when
 // there is too much of it. Any thread.
 void MsgTerminalWrite(int fd, const std::string& text);
+
+// A question in two steps, for whoever has something else to do until the user has answered. The
+// labels are localised texts.
+void MsgTerminalAsk(std::span<const std::string> labels, const std::string& text);
+// Waits for the rest of a line on the standard input, for at most `timeoutMs` (-1: without limit).
+// Empty until one names one of `count` labels; the default where the input has ended.
+std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoice, int timeoutMs);

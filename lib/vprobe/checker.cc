@@ -311,6 +311,7 @@ void Checker::DeclareInteger(const VpNode& form) {
 }
 
 void Checker::CheckTop(const VpNode& form) {
+    VpCompileAt(form.line);
     if (!form.Is(VpNodeKind::List)) {
         VpCompileError("Non s-expression at top level");
     }
@@ -556,6 +557,7 @@ VpTypeSlot* Checker::CheckList(const VpNode& list, Use use) {
 }
 
 VpTypeSlot* Checker::Check(const VpNode& node, Use use) {
+    VpCompileAt(node.line);
     switch (node.kind) {
         case VpNodeKind::Integer:
             return &integer_;

@@ -1,5 +1,6 @@
 #include "lib/vprobe/compiler.h"
 
+#include "lib/string/str.h"
 #include "lib/vprobe/compilerInt.h"
 
 bool VpCompileScript(VpInstance* instance, std::string_view text, VpCompiledScript* script,
@@ -15,7 +16,7 @@ bool VpCompileScript(VpInstance* instance, std::string_view text, VpCompiledScri
         compiled = true;
     } catch (const VpCompileFailure& failure) {
         *script = {};
-        *error = failure.text;
+        *error = Str_AsprintfOrPanic("line %d: %s", failure.line, failure.text.c_str());
     }
     VpTransStoreProtect(instance->transStore, VpStoreAccess::Run);
     return compiled;

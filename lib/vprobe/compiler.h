@@ -16,6 +16,7 @@ struct VpCompiledProbe {
     VpProbeName name;
     VpHeapRef nameRef;    // a copy of the whole name
     uint32_t codeOffset;  // of its entry
+    int line = 1;         // in the script
 };
 
 struct VpCompiledScript {

@@ -48,6 +48,7 @@ struct VpNode {
     uint64_t value = 0;            // of an integer
     std::string text;              // of a string, an identifier or an operator
     std::vector<VpNode> elements;  // of a list
+    int line = 1;                  // where it begins
 
     bool Is(VpNodeKind wanted) const { return kind == wanted; }
     // The kind of a list's first element; List for an empty list and for what is no list.

@@ -23,8 +23,8 @@ class Compiler : public testing::Test {
             VpUnloadScript();
             return "";
         }
-        EXPECT_FALSE(error.empty()) << script;
-        return error;
+        EXPECT_TRUE(error.starts_with("line 1: ")) << script;
+        return error.substr(std::min(error.size(), std::string("line 1: ").size()));
     }
 
     scriptTest::Engine engine_;
@@ -330,6 +330,19 @@ TEST_F(Compiler, EmitsInstructions) {
         EXPECT_TRUE(places.contains(target)) << std::hex << target;
     }
     VpUnloadScript();
+}
+
+TEST_F(Compiler, ErrorsTellTheirLine) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"; one\n(vprobe VMM1Hz\n  (printf (+ 1 a)))", "line 3: undeclared variable: a"},
+        {"(version 1.0)\n\n(vprobe VMM1Hz\n", "line 3: unterminated expression"},
+        {"(version 1.0)\n(vprobe VMM1Hz))\n\n", "line 2: unbalanced ')'"},
+    };
+    for (const auto& [script, wanted] : cases) {
+        std::string error;
+        EXPECT_FALSE(VpLoadScript(script, &error));
+        EXPECT_EQ(error, wanted);
+    }
 }
 
 }  // namespace

@@ -321,6 +321,7 @@ void Emitter::EmitProbe(const VpNode& form) {
     Code({0xc3});  // ret
     SetCheckedWords(check, maxWords_);
 
+    VpCompileAt(form.line);
     VpCompiledProbe probe = {.name = VpProbeParseName(name), .nameRef = {}, .codeOffset = entry};
     const auto ref = VpHeapAlloc(&instance_.perDomainHeap, VP_HEAP_STRING, 1,
                                  static_cast<uint32_t>(name.size() + 1));
@@ -329,6 +330,7 @@ void Emitter::EmitProbe(const VpNode& form) {
     }
     memcpy(VpHeapResolve(instance_, *ref), name.c_str(), name.size() + 1);
     probe.nameRef = *ref;
+    probe.line = form.line;
     script_.probes.push_back(std::move(probe));
 }
 
@@ -817,6 +819,7 @@ void Emitter::EmitList(const VpNode& list) {
 }
 
 void Emitter::Emit(const VpNode& node) {
+    VpCompileAt(node.line);
     switch (node.kind) {
         case VpNodeKind::Integer:
             return PushConstant(node.value);
@@ -838,6 +841,7 @@ void VpEmitScript(const std::vector<VpNode>& forms, VpSymbols* symbols, VpInstan
     Emitter emitter(symbols, instance, script);
     emitter.EmitErrorExit();
     for (const VpNode& form : forms) {
+        VpCompileAt(form.line);
         if (form.Head() == VpNodeKind::VProbe) {
             emitter.EmitProbe(form);
         } else if (form.Head() == VpNodeKind::Defun) {

@@ -19,5 +19,8 @@ struct VpError {
 // The reason why a script doesn't compile.
 struct VpCompileFailure {
     std::string text;
+    int line;  // from 1
 };
+// The passes tell which line they are at.
+void VpCompileAt(int line);
 [[noreturn]] void VpCompileError(const char* format, ...) __attribute__((format(printf, 1, 2)));

@@ -173,12 +173,14 @@ void VpSetProbeTables(VpStaticProbes* newStaticProbes, VpDynamicProbes* newDynam
 bool VpAttachProbes(VpInstance* instance, std::span<const VpCompiledProbe> probes,
                     std::string* error) {
     Attacher attacher(instance);
+    int line = 0;
     try {
         for (const VpCompiledProbe& probe : probes) {
+            line = probe.line;
             attacher.Attach(probe);
         }
     } catch (const AttachFailure& failure) {
-        *error = failure.text;
+        *error = Str_AsprintfOrPanic("line %d: %s", line, failure.text.c_str());
         return false;
     }
     return true;

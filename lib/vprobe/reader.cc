@@ -1,4 +1,5 @@
 // The text of a script as lists of lists.
+#include <algorithm>
 #include <cstdlib>
 
 #include "lib/vprobe/compilerInt.h"
@@ -155,12 +156,17 @@ VpNode Reader::ReadWord() {
 
 std::vector<VpNode> Reader::Read() {
     std::vector<VpNode> open(1);  // the lists around the current place; the first is the script
+    const char* counted = at_;
+    int line = 1;
     for (SkipBlanks(); at_ != end_; SkipBlanks()) {
+        line += static_cast<int>(std::count(counted, at_, '\n'));
+        counted = at_;
+        VpCompileAt(line);
         if (*at_ == '(') {
             if (open.size() > kDeepest) {
                 VpCompileError("expressions are nested too deeply");
             }
-            open.emplace_back();
+            open.emplace_back().line = line;
             at_++;
         } else if (*at_ == ')') {
             if (open.size() == 1) {
@@ -175,10 +181,12 @@ std::vector<VpNode> Reader::Read() {
             if (open.size() == 1) {
                 VpCompileError("Expression doesn't start with '('");
             }
+            leaf.line = line;
             open.back().elements.push_back(std::move(leaf));
         }
     }
     if (open.size() != 1) {
+        VpCompileAt(open[1].line);
         VpCompileError("unterminated expression");
     }
     return std::move(open[0].elements);

@@ -30,6 +30,7 @@
 #include "mks/main/mksVmdb.h"
 #include "mks/role/local/mksRoleLocal.h"
 #include "qev/calls/screen.h"
+#include "qev/checkpoint/migrate.h"
 
 namespace {
 
@@ -156,7 +157,8 @@ void LoadKeymap(const std::string& path) {
 
 // ---- The server ------------------------------------------------------------------------------
 
-void StartServer() {
+// A machine that moves on one host may find its port still with its old process, and tries again.
+void StartServer(bool isLastAttempt) {
     if (remoteMgr.isServerActive) {
         Log("MKSRemoteMgr: Request to start VNC server with one already active\n");
         return;
@@ -166,7 +168,7 @@ void StartServer() {
         settings.isKeyBad ? ASOCKERR_INVALID
                           : MKSSocketListener_Start(ListenAddress(settings), settings.port);
     remoteMgr.isServerActive = error == ASOCKERR_SUCCESS;
-    if (!remoteMgr.isServerActive && !settings.isKeyBad) {
+    if (!remoteMgr.isServerActive && !settings.isKeyBad && isLastAttempt) {
         MKS_PostMsg(MsgSeverity::Warning,
                     "@&!*@*@(msg.mks.vncPortFailed)VNC viewers can't reach this virtual machine: "
                     "its port %d can't be opened (%s). Another program may have it.\n",
@@ -329,14 +331,14 @@ void MKSRemoteMgr_LoadConfig() {
     remoteMgr.settings = settings;
     remoteMgr.key = settings.key;
     LoadKeymap(settings.keymapPath);
-    StartServer();
+    StartServer(!Migrate_IsDestination());
 }
 
 void MKSRemoteMgr_StartIfEnabled() {
     const MKSLockScope lock;
     if (remoteMgr.isPowered && !remoteMgr.isServerActive && remoteMgr.settings.enabled) {
         remoteMgr.startAttempts = kStartAttempts;
-        StartServer();
+        StartServer(false);
     }
 }
 
@@ -359,7 +361,7 @@ void MKSRemoteMgr_Tick() {
     }
     if (!remoteMgr.isServerActive && remoteMgr.startAttempts > 0) {
         remoteMgr.startAttempts--;
-        StartServer();
+        StartServer(remoteMgr.startAttempts == 0);
     }
 }
 

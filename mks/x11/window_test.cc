@@ -1,7 +1,6 @@
 // A machine in a window, as its user has it: with the example's program, on a real X server.
 #include <gtest/gtest.h>
 
-#include <sched.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/mount.h>
@@ -110,14 +109,42 @@ TEST(Window, AMachineThatEndsGivesTheInputBack) {
     }
 }
 
+// A laptop sleeps at the other end of ssh, say. The machine can draw through that server, too.
+TEST(Window, AMachinePowersOffThoughItsServerIsFrozen) {
+    if (const std::string obstacle = FindObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    (void)Xvfb::HideOthers();
+    // As a rule, a machine draws the picture by itself.
+    const std::string kDrawnByServer =
+        "mks.enable3d = TRUE\nmks.enableGLRenderer = TRUE\nmks.gl.allowBlacklistedDrivers = TRUE\n"
+        "mks.prefer3dRenderer = TRUE\nmks.runFullRendererOnlyWhenNeeded = FALSE\n";
+    for (const std::string& settings : {std::string(), kDrawnByServer}) {
+        SCOPED_TRACE(settings);
+        Xvfb server("1024x768x24");
+        if (server.Name().empty()) {
+            GTEST_SKIP() << "there is no Xvfb";
+        }
+        setenv("DISPLAY", server.Name().c_str(), 1);
+        RealMachine machine(settings);
+        ASSERT_TRUE(machine.Start());
+        ASSERT_TRUE(machine.Expect("No drive can boot"));
+        OpenWindow(machine);
+        ASSERT_TRUE(ShowsText()) << machine.Log();
+        server.Freeze();
+        EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
+        EXPECT_EQ(machine.Wait(), 0);
+    }
+}
+
+// Has a /tmp of its own from here on, so it comes last.
 TEST(Window, AMachineHasOneThoughItsDirectoryIsTaken) {
     if (const std::string obstacle = FindObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
     constexpr uid_t kNobody = 65534;
     constexpr char kTaken[] = "/tmp/zorvan-root";
-    if (geteuid() != 0 || unshare(CLONE_NEWNS) != 0 ||
-        mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+    if (geteuid() != 0 || !Xvfb::HideOthers() ||
         mount("tmpfs", "/tmp", "tmpfs", 0, "mode=1777") != 0) {
         GTEST_SKIP() << "only root can play another user";
     }
@@ -133,26 +160,6 @@ TEST(Window, AMachineHasOneThoughItsDirectoryIsTaken) {
     ASSERT_TRUE(machine.Expect("No drive can boot"));
     OpenWindow(machine);
     EXPECT_TRUE(ShowsText()) << machine.Log();
-}
-
-// A laptop sleeps at the other end of ssh, say.
-TEST(Window, AMachinePowersOffThoughItsServerIsFrozen) {
-    if (const std::string obstacle = FindObstacle(); !obstacle.empty()) {
-        GTEST_SKIP() << obstacle;
-    }
-    Xvfb server("1024x768x24");
-    if (server.Name().empty()) {
-        GTEST_SKIP() << "there is no Xvfb";
-    }
-    setenv("DISPLAY", server.Name().c_str(), 1);
-    RealMachine machine("");
-    ASSERT_TRUE(machine.Start());
-    ASSERT_TRUE(machine.Expect("No drive can boot"));
-    OpenWindow(machine);
-    ASSERT_TRUE(ShowsText()) << machine.Log();
-    server.Freeze();
-    EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
-    EXPECT_EQ(machine.Wait(), 0);
 }
 
 }  // namespace

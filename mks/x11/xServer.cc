@@ -28,6 +28,7 @@
 #include "lib/misc/descriptor.h"
 #include "lib/thread/vthread.h"
 #include "mks/main/mksLocks.h"
+#include "qev/calls/graphics.h"
 
 namespace {
 
@@ -45,6 +46,32 @@ struct Address {
     const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&storage); }
 };
 
+// A server is often looked for several times in a row, under several names. One that has been
+// silent just now isn't waited for again, but for another process that has taken its place.
+class SilentServers {
+  public:
+    bool Has(const Address& address, pid_t process) {
+        const std::lock_guard lock(mutex_);
+        const auto found = since_.find(MakeKey(address, process));
+        return found != since_.end() && Clock::now() - found->second < kMemory;
+    }
+    void Add(const Address& address, pid_t process) {
+        const std::lock_guard lock(mutex_);
+        since_[MakeKey(address, process)] = Clock::now();
+    }
+
+  private:
+    static constexpr std::chrono::seconds kMemory{10};
+
+    static std::pair<std::string, pid_t> MakeKey(const Address& address, pid_t process) {
+        return {{reinterpret_cast<const char*>(&address.storage), address.length}, process};
+    }
+
+    std::mutex mutex_;
+    std::map<std::pair<std::string, pid_t>, Clock::time_point> since_;
+};
+SilentServers& silentServers = *new SilentServers;
+
 bool WaitFor(const Descriptor& fd, short events, Clock::time_point end) {
     pollfd poller = {.fd = fd.Get(), .events = events, .revents = 0};
     int result;
@@ -55,26 +82,19 @@ bool WaitFor(const Descriptor& fd, short events, Clock::time_point end) {
     return result > 0;
 }
 
-bool IsTrusted(const Descriptor& fd) {
-    ucred peer = {};
+// Of a server on another host, nothing.
+ucred GetOwner(const Descriptor& fd) {
+    ucred peer = {.pid = 0, .uid = UINT32_MAX, .gid = UINT32_MAX};
     socklen_t length = sizeof peer;
-    return getsockopt(fd.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 &&
-           (peer.uid == 0 || peer.uid == getuid() || peer.uid == geteuid());
+    getsockopt(fd.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &length);
+    return peer;
 }
 
 // A client begins with its byte order and the protocol's version, here without authorization. The
 // answer's first byte says whether it may stay; any will do.
-XServerState Ask(const Address& address, XServerOwner owner) {
+XServerState Talk(const Descriptor& fd) {
     constexpr std::array<uint8_t, 12> kHello = {'l', 0, 11};
     const Clock::time_point end = Clock::now() + kPatience;
-    const Descriptor fd(
-        socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    if (connect(fd.Get(), address.Get(), address.length) != 0 && errno != EINPROGRESS) {
-        return errno == EAGAIN ? XServerState::Silent : XServerState::Absent;  // a full queue
-    }
-    if (owner == XServerOwner::UserOrRoot && !IsTrusted(fd)) {
-        return XServerState::Foreign;
-    }
     if (!WaitFor(fd, POLLOUT, end)) {
         return XServerState::Silent;
     }
@@ -88,6 +108,27 @@ XServerState Ask(const Address& address, XServerOwner owner) {
     }
     return recv(fd.Get(), &answer, sizeof answer, 0) > 0 ? XServerState::Alive
                                                          : XServerState::Absent;
+}
+
+XServerState Ask(const Address& address, XServerOwner owner) {
+    const Descriptor fd(
+        socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (connect(fd.Get(), address.Get(), address.length) != 0 && errno != EINPROGRESS) {
+        return errno == EAGAIN ? XServerState::Silent : XServerState::Absent;  // a full queue
+    }
+    const ucred peer = GetOwner(fd);
+    if (owner == XServerOwner::UserOrRoot && peer.uid != 0 && peer.uid != getuid() &&
+        peer.uid != geteuid()) {
+        return XServerState::Foreign;
+    }
+    if (silentServers.Has(address, peer.pid)) {
+        return XServerState::Silent;
+    }
+    const XServerState state = Talk(fd);
+    if (state == XServerState::Silent) {
+        silentServers.Add(address, peer.pid);
+    }
+    return state;
 }
 
 // A local server has a name without a file, which the library tries first, and one with a file.
@@ -166,28 +207,23 @@ bool IsFree(MXUserExclLock* lock) {
 }
 
 // Whoever waits for a server has the first or the second lock, or the GL lock. The adapter's thread
-// has that one for life, so what counts is that somebody waits for it.
+// has that one for life; what counts then is that somebody waits for it.
 bool IsStuck() {
     return !IsFree(mksLocks.mksXlibLock) || !IsFree(mksLocks.mksLock) ||
-           !IsFree(mksLocks.glShadowLock);
+           !IsFree(SVGA_IsThreadRunning() ? mksLocks.glShadowLock : mksLocks.glLock);
 }
 
 using Connections = std::map<XServerWatch, std::shared_ptr<Descriptor>>;
 
 void HangUpOnSilent(const Connections& connections) {
-    std::string silent;  // an address; both connections may have it
     for (const auto& [watch, fd] : connections) {
         Address address;
         address.length = sizeof address.storage;
         if (getpeername(fd->Get(), reinterpret_cast<sockaddr*>(&address.storage),
-                        &address.length) != 0) {
-            continue;
-        }
-        const std::string name(reinterpret_cast<const char*>(&address.storage), address.length);
-        if (name == silent || Ask(address, XServerOwner::Anybody) == XServerState::Silent) {
+                        &address.length) == 0 &&
+            Ask(address, XServerOwner::Anybody) == XServerState::Silent) {
             Warning("XConnection: The X server doesn't answer any more. Going on without it.\n");
             shutdown(fd->Get(), SHUT_RDWR);
-            silent = name;
         }
     }
 }

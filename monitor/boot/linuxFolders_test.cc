@@ -89,7 +89,7 @@ TEST_F(LinuxFolders, ATreeComesBackTheSame) {
 }
 
 // The machine goes on while the host's file system doesn't answer; only the guest's processor
-// waits.
+// waits, and a snapshot not even for that.
 TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
@@ -112,9 +112,13 @@ TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
             Util_SleepUsec(10'000);
         }
         EXPECT_THAT(guest.Ask("HGFS"), testing::Optional(testing::HasSubstr("Data")));
+        EXPECT_THAT(guest.Ask("Snapshot.Take saveDeviceState=true"), testing::Optional(testing::_));
         EXPECT_EQ(fs::file_size(path), 4u);
         fcntl(lease.Get(), F_SETLEASE, F_UNLCK);
         guest.Run("until [ -e /tmp/" + channel + " ]; do sleep 0.1; done");
+        for (int i = 0; i < 1000 && fs::file_size(path) == 4; ++i) {
+            Util_SleepUsec(10'000);
+        }
         EXPECT_EQ(fs::file_size(path), 9u);
         fs::resize_file(path, 4);
     }

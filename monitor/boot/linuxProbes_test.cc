@@ -64,7 +64,7 @@ TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
 
     EXPECT_THAT(load("(vprobe Disk_IOStart (f))"), HasSubstr("call to undefined function: f"));
     EXPECT_THAT(guest.Ask("VProbe").value_or(""),
-                HasSubstr("errors: \"call to undefined function: f\""));
+                HasSubstr("errors: \"line 1: call to undefined function: f\""));
     // The monitor has a stack of its own.
     EXPECT_EQ(
         load("(vprobe QEV10Hz (logstr \"again\")) (vprobe VMMLoad (logint (!= (getra 1) 0)))"), "");

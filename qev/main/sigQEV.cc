@@ -6,6 +6,7 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/sig/sig.h"
+#include "lib/user/msg.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
@@ -29,6 +30,9 @@ void OnInterrupt(int signal, siginfo_t*, void*, void*) {
         Warning("Ignoring interrupt while virtual machine is not running.\n");
     }
     Warning("Interrupt ignored.\n");
+    Msg_AppendAndPost(MsgSeverity::Notice,
+                      "@&!*@*@(msg.sigQEV.interrupt)Ctrl-C doesn't end a virtual machine. Shut its "
+                      "guest down, or cut its power with a management client.\n");
     Sig_Continue(signal);
 }
 

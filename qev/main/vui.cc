@@ -13,6 +13,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
+#include "lib/user/msgTerminal.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
@@ -36,6 +37,7 @@ struct Dialog {
     bool isNews;  // there is nothing to decide
     int id;
     int answer;  // until there is one: the default
+    int cancelAnswer;
     bool pending = true;
 };
 
@@ -72,6 +74,11 @@ bool AddDialog(Dialog* dialog) {
     dialog->id = nextDialogId++;
     dialogs.push_back(dialog);
     return true;
+}
+
+bool IsPending(const Dialog& dialog) {
+    const ExclLockScope lock(VuiLock());
+    return dialog.pending;
 }
 
 // True when none is left.
@@ -165,6 +172,15 @@ void CancelAbandonedDialogs() {
     }
 }
 
+int CancelAnswer(const char* const* buttons, int defaultAnswer) {
+    for (int i = 0; buttons != nullptr && buttons[i] != nullptr; i++) {
+        if (Msg_CompareButton(buttons, static_cast<unsigned>(i), "Cancel") == 0) {
+            return i;
+        }
+    }
+    return defaultAnswer;
+}
+
 // Shows a dialog and waits for its answer. A callback that runs meanwhile may do the same: each
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
@@ -172,7 +188,11 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
     const bool isNews =
         type == VUIDialogType::Post ||
         (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
-    Dialog dialog = {.type = type, .isNews = isNews, .id = 0, .answer = defaultAnswer};
+    Dialog dialog = {.type = type,
+                     .isNews = isNews,
+                     .id = 0,
+                     .answer = defaultAnswer,
+                     .cancelAnswer = CancelAnswer(buttons, defaultAnswer)};
     if (!AddDialog(&dialog)) {
         Warning("Too many concurrent dialogs.\n");
         return defaultAnswer;
@@ -241,6 +261,40 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
     const int answer = static_cast<int>(defaultButton);
     return static_cast<unsigned>(
         VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
+}
+
+// The terminal is where the user is, but a client may be quicker, and others aren't kept waiting.
+unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
+                       const MsgList& messages) {
+    constexpr int kTerminalWaitMs = 50;
+    const GuestPause pause;
+    const int defaultAnswer = static_cast<int>(defaultButton);
+    Dialog dialog = {.type = VUIDialogType::Question,
+                     .isNews = false,
+                     .id = 0,
+                     .answer = defaultAnswer,
+                     .cancelAnswer = CancelAnswer(buttons, defaultAnswer)};
+    if (!AddDialog(&dialog)) {
+        Warning("Too many concurrent dialogs.\n");
+        return defaultButton;
+    }
+    std::vector<std::string> labels;
+    for (const char* const* button = buttons; *button != nullptr; ++button) {
+        labels.push_back(Msg_LocalizeString(*button));
+    }
+    ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
+    MsgTerminalAsk(labels, Msg_ListToString(messages));
+    do {
+        const bool isPending = IsPending(dialog);
+        QEVVmdb_PumpPoll(!isPending);  // else another one waits for its answer
+        const std::optional<unsigned> answer =
+            isPending ? MsgTerminalTakeAnswer(labels.size(), defaultButton, kTerminalWaitMs)
+                      : std::nullopt;
+        if (answer && IsPending(dialog)) {
+            VUIDialogReply(dialog.id, static_cast<int>(*answer), VUIReplySource::Process);
+        }
+    } while (!RemoveAnsweredDialogs());
+    return static_cast<unsigned>(dialog.answer);
 }
 
 MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
@@ -333,6 +387,11 @@ bool VUI_Init() {
         callbacks.hintList = HintList;
         callbacks.panicHook = PurgeDialogs;
         Msg_SetCallbacks(callbacks);
+    } else if (ConfigDB_GetBool(false, "gui.shellMsg")) {
+        MsgCallbacks callbacks = Msg_GetCallbacks();
+        callbacks.question = nullptr;
+        callbacks.questionList = AskOnTerminal;
+        Msg_SetCallbacks(callbacks);
     }
     // Clients that outlive a process tell its dialogs from those of the next one.
     constexpr uint64_t kTenthOfSecondNs = 100'000'000;
@@ -369,6 +428,16 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source) {
     }
     Poll_NotifyChange(PollMaskPump);  // whoever waits may do so on another thread
     return true;
+}
+
+void VUI_EndQuestions(VUIEnd end) {
+    for (const Dialog& dialog : CopyPendingDialogs()) {
+        if (!dialog.isNews) {
+            Log("VUI ending dialog %d\n", dialog.id);
+            VUIDialogReply(dialog.id, end == VUIEnd::PowerOff ? dialog.cancelAnswer : dialog.answer,
+                           VUIReplySource::Process);
+        }
+    }
 }
 
 int VUI_AddStatusMessage(const char* message, ...) {

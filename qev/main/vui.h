@@ -4,7 +4,8 @@
 // client may answer; whoever asks waits for the answer while the poll loop keeps serving the
 // clients. News, which need no decision, are waited for only while a client is connected that is a
 // user interface. Where nobody is connected, messages go to the log and questions take their
-// default answer. "gui.shellMsg" leaves messages to the terminal instead.
+// default answer. "gui.shellMsg" leaves messages to the terminal instead, and with it clients see
+// and may answer questions only.
 //
 // Any thread may call, unless a call says otherwise.
 #pragma once
@@ -21,6 +22,11 @@ enum class VUIReplySource {
 // Answers a dialog: whoever waits for it gets the index of a button. The clients are told even when
 // nobody waits; false then.
 bool VUIDialogReply(int id, int answer, VUIReplySource source);
+
+// The machine is to power off or to be suspended: questions that hold it up take the answer that
+// cancels, or the default one where the guest goes on later.
+enum class VUIEnd { PowerOff, Suspend };
+void VUI_EndQuestions(VUIEnd end);
 
 // --- Status messages: lines that clients show as long as something lasts. Main thread. ---
 

@@ -1,8 +1,12 @@
 #include "qev/main/vui.h"
 
+#include <unistd.h>
+
 #include <deque>
 #include <functional>
 
+#include "lib/config/configDB.h"
+#include "lib/misc/descriptor.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
@@ -101,6 +105,40 @@ TEST_F(VUITest, WaitsForTheClientsAnswer) {
 
     Msg_AppendAndPost(MsgSeverity::Notice, "@&!*@*@(msg.test.notice)Nobody waits.\n");
     EXPECT_THAT(TakeSeen(), ElementsAre("0 1 msg.test.notice"));
+}
+
+TEST_F(VUITest, PowerOffAndSuspendEndQuestions) {
+    const auto retry = [] {
+        return MsgQuestion(Msg_RetryAbortButtons, 0, "@&!*@*@(msg.test.retry)Full.\n");
+    };
+    actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
+    EXPECT_EQ(retry(), 1u);
+    actions = {[] { VUI_EndQuestions(VUIEnd::Suspend); }};
+    EXPECT_EQ(retry(), 0u);
+    actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
+    EXPECT_EQ(Ask(), 1u);  // has no button that cancels
+}
+
+TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
+    ConfigDB_SetBool(true, "gui.shellMsg");
+    Msg_Exit();  // drops the callbacks
+    ASSERT_TRUE(initRow11.init());
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const Descriptor reader(ends[0]);
+    Descriptor writer(ends[1]);
+    const Descriptor before(dup(STDIN_FILENO));
+    dup2(reader.Get(), STDIN_FILENO);
+    const auto type = [&](std::string_view text) {
+        EXPECT_EQ(write(writer.Get(), text.data(), text.size()), std::ssize(text));
+    };
+    actions = {[] {}, [&] { type("x\n7\r"); }, [&] { type("0"); }, [&] { type("\r\n"); }};
+    EXPECT_EQ(Ask(), 0u);
+    actions = {[] {}, [] { Reply(lastDialog, 0); }};
+    EXPECT_EQ(Ask(), 0u);
+    writer.Reset();
+    EXPECT_EQ(Ask(), 1u);
+    dup2(before.Get(), STDIN_FILENO);
 }
 
 TEST_F(VUITest, WithoutClientsOnlyTheLogKnows) {

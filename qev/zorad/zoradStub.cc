@@ -7,6 +7,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "qev/zorad/zoradMessage.h"
 #include "qev/zorad/zoradValues.h"
 
@@ -43,11 +44,22 @@ bool MayRun(const ZoradOperation& operation) {
                                : state == VM_POWERING_ON || state == VM_RUNNING;
 }
 
+// The poll loop, which carries operations out, waits while the machine asks its user something.
+void EndQuestionsFor(const ZoradOperation& operation) {
+    const std::string_view name = operation.name;
+    if (name == "InitiatePowerOff") {
+        VUI_EndQuestions(VUIEnd::PowerOff);
+    } else if (name == "InitiateSuspend") {
+        VUI_EndQuestions(VUIEnd::Suspend);
+    }
+}
+
 // Carries the operation out from the poll loop, where handlers may pump it themselves.
 void Schedule(const ZoradRequest& request, const ZoradOperation& operation, ZoradWorkFn work) {
     if (operation.atOnce) {
         work(request, &operation);
     } else if (MayRun(operation)) {
+        EndQuestionsFor(operation);
         ZoradRequest_QueueWork(request, work, &operation);
     } else {
         Msg_AppendFormatted(

@@ -13,6 +13,7 @@
 #include "lib/config/configDB.h"
 #include "lib/config/preference.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/tcpPeer.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
@@ -203,6 +204,12 @@ void TellStop(Instance* instance) {
 
 void Accept(AsyncSocket* asock, void* data) {
     auto* const instance = static_cast<Instance*>(data);
+    // Whoever debugs the guest reads and writes all of it.
+    if (TcpPeer_Find(AsyncSocket_GetFd(asock)) == TcpPeer::Stranger) {
+        Warning("Debug stub: Refused a connection of another user of this host.\n");
+        AsyncSocket_Close(asock);
+        return;
+    }
     const bool isSilent = !instance->hasStopped && instance->greeting.empty();
     if (instance->connection != nullptr && !isSilent) {
         Log("Debug stub: Extra remote connection rejected\n");

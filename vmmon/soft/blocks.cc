@@ -12,7 +12,7 @@
 namespace soft {
 namespace {
 
-constexpr size_t kTableEntries = 32768;
+constexpr size_t kTableSets = 8192;
 constexpr size_t kRecords = (8 << 20) / sizeof(Instruction);
 constexpr unsigned kChunks = kBlockBytes / sizeof(Vector128);
 constexpr uint64_t kRunsBeforeCompiling = 16;
@@ -30,17 +30,17 @@ const uint8_t* WindowOf(const uint8_t* host) {
         std::min(address, (address | (kPageSize - 1)) - (kBlockBytes - 1)));
 }
 
-size_t TableIndexOf(const uint8_t* host) {
-    const auto address = reinterpret_cast<uintptr_t>(host);
-    return (address ^ address >> 15) % kTableEntries;
+size_t TableSetOf(uint64_t tag) {
+    const auto address = static_cast<uint32_t>(tag);
+    return (address ^ address >> 13) % kTableSets;
 }
 
 // One that crosses a page, and so belongs to no block.
 struct LoneInstruction {
-    uint64_t rip = UINT64_MAX;
-    uint64_t modeTag = 0;
-    Instruction in = {};
-    uint8_t code[kMaxInstructionBytes] = {};
+    uint64_t rip;
+    uint64_t modeTag;  // 0: none
+    Instruction in;
+    uint8_t code[kMaxInstructionBytes];
 };
 constexpr size_t kLoneInstructions = 256;
 
@@ -138,9 +138,16 @@ struct alignas(sizeof(Instruction)) Blocks::Block {
     Vector128 bytes[kChunks];
 };
 
-// Pages that are never used are never touched.
+// Blocks that share a place in the table. The last one that was built comes first, so that the
+// oldest goes when a fifth one is built.
+struct alignas(64) Blocks::Set {
+    uint64_t tags[4];
+    Block* blocks[4];
+};
+
+// All zeros, it is empty. Pages that are never used are never touched.
 struct Blocks::Storage {
-    Block* table[kTableEntries];
+    Set table[kTableSets];
     LoneInstruction lone[kLoneInstructions];
     alignas(Block) std::byte records[kRecords][sizeof(Instruction)];
 };
@@ -149,13 +156,11 @@ Blocks::Blocks(SoftCompiling compiling)
     : runsBeforeCompiling_(compiling == SoftCompiling::Off      ? kNever
                            : compiling == SoftCompiling::Always ? 0
                                                                 : kRunsBeforeCompiling),
-      storage_(std::make_unique_for_overwrite<Storage>()) {
-    DropAll();
-}
+      storage_(ZeroedMemory_Make<Storage>()) {}
 Blocks::~Blocks() = default;
 
 void Blocks::DropAll() {
-    std::ranges::fill(storage_->table, nullptr);
+    std::ranges::fill(storage_->table, Set{});
     std::ranges::fill(storage_->lone, LoneInstruction{});
     used_ = 0;
     if (compiler_ != nullptr) {
@@ -168,7 +173,7 @@ Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     constexpr size_t kHeaderRecords = sizeof(Block) / sizeof(Instruction);
     constexpr size_t kMaxRecords = kBlockBytes + 2;  // with LookAtBreakpoint and EndBlock
     if (used_ + kHeaderRecords + kMaxRecords > kRecords) {
-        std::ranges::fill(storage_->table, nullptr);
+        std::ranges::fill(storage_->table, Set{});
         used_ = 0;
     }
     Block* const block = new (storage_->records[used_]) Block;
@@ -206,7 +211,14 @@ Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     block->numRecords = static_cast<uint32_t>(count);
     block->runs = looksAtBreakpoint ? kNever : 0;
     used_ += kHeaderRecords + count + 1;
-    return storage_->table[TableIndexOf(host)] = block;
+    Set& set = storage_->table[TableSetOf(block->tag)];
+    // The block before a change of its bytes gives its place up.
+    auto* const end = std::ranges::find(set.tags, block->tag);
+    const auto last = std::min<ptrdiff_t>(end - set.tags, std::ssize(set.tags) - 1);
+    std::shift_right(set.tags, set.tags + last + 1, 1);
+    std::shift_right(set.blocks, set.blocks + last + 1, 1);
+    set.tags[0] = block->tag;
+    return set.blocks[0] = block;
 }
 
 // Brings the page of the next instruction into the TLB. False when the instruction has to be
@@ -229,9 +241,11 @@ SOFT_INLINE Blocks::Block* Blocks::Find(CPU& cpu) {
     const uint64_t linear = cpu.RIP() + cpu.windows[CS].base;
     const auto* const host =
         reinterpret_cast<const uint8_t*>(linear + cpu.tlb->Code(linear).distance);
-    Block* block = storage_->table[TableIndexOf(host)];
-    if (block == nullptr || block->tag != (reinterpret_cast<uintptr_t>(host) | cpu.modeTag) ||
-        !block->Matches(host)) [[unlikely]] {
+    const uint64_t tag = reinterpret_cast<uintptr_t>(host) | cpu.modeTag;
+    const Set& set = storage_->table[TableSetOf(tag)];
+    const auto* const found = std::ranges::find(set.tags, tag);
+    Block* block = found != std::end(set.tags) ? set.blocks[found - set.tags] : nullptr;
+    if (block == nullptr || !block->Matches(host)) [[unlikely]] {
         block = Build(host, cpu);
         if (block == nullptr) {
             return nullptr;
@@ -309,7 +323,7 @@ void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
 
 void Blocks::Step(CPU& cpu) {
     Instruction records[2];
-    LoneInstruction unknown;
+    LoneInstruction unknown = {};
     const uint8_t shadow = std::exchange(cpu.shadow, 0);
     cpu.leave = false;
     cpu.budget--;

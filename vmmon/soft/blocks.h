@@ -13,6 +13,7 @@
 #include "vmmon/engine.h"
 #include "vmmon/soft/compiler/compiler.h"
 #include "vmmon/soft/cpu.h"
+#include "vmmon/soft/zeroedMemory.h"
 
 namespace soft {
 
@@ -31,6 +32,7 @@ class Blocks {
 
   private:
     struct Block;
+    struct Set;
     struct Storage;
 
     static constexpr uint64_t kNever = uint64_t{1} << 62;
@@ -42,7 +44,7 @@ class Blocks {
 
     uint64_t runsBeforeCompiling_;
     std::unique_ptr<Compiler> compiler_;  // null until a block has run often
-    const std::unique_ptr<Storage> storage_;
+    const Zeroed<Storage> storage_;
     size_t used_ = 0;  // records
 };
 

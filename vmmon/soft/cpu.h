@@ -232,8 +232,8 @@ struct CPU {
     Exits exits;
     Debugging debugging;
     Bounce bounce;
-    TLB supervisorTLB;
-    TLB userTLB;
+    TLB* supervisorTLB;  // these two lie within 2 GiB, for compiled code
+    TLB* userTLB;
 };
 
 // The state after an INIT, and that after power-on, which covers x87, SSE and the MSRs as well.

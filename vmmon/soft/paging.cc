@@ -186,7 +186,7 @@ Mapping FindMapping(CPU& cpu, uint64_t linear, Access access, Privilege privileg
 }  // namespace
 
 Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privilege privilege) {
-    TLB& tlb = privilege == Privilege::User ? cpu.userTLB : cpu.supervisorTLB;
+    TLB& tlb = *(privilege == Privilege::User ? cpu.userTLB : cpu.supervisorTLB);
     const uint64_t page = linear & ~(kPageSize - 1);
     const DataTranslation& data = tlb.Data(linear);
     const CodeTranslation& code = tlb.Code(linear);
@@ -229,13 +229,13 @@ Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privil
 }
 
 void DropTranslations(CPU& cpu) {
-    cpu.supervisorTLB.DropAll();
-    cpu.userTLB.DropAll();
+    cpu.supervisorTLB->DropAll();
+    cpu.userTLB->DropAll();
 }
 
 void DropLocalTranslations(CPU& cpu) {
-    cpu.supervisorTLB.DropLocal();
-    cpu.userTLB.DropLocal();
+    cpu.supervisorTLB->DropLocal();
+    cpu.userTLB->DropLocal();
 }
 
 }  // namespace soft

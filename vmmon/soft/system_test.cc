@@ -354,6 +354,17 @@ TEST_P(System, ChecksPages) {
         {"drops all of a large page", Long, kOwn,
          large + "mov 0x480000, %al; movb $0, DIRECTORY + 16; invlpg 0x400000; @mov 0x480000, %al",
          "#PF(0) cr2=480000"},
+        {"a load of CR3 drops pages", Long, 0,
+         "mov 0x7000, %al; movb $0, " + entry +
+             "; mov %cr3, %rax; mov %rax, %cr3; @mov 0x7000, %al",
+         "#PF(0) cr2=7000"},
+        {"a change of CR4 drops global ones, too", Long, 0,
+         "mov %cr4, %rax; bts $7, %rax; mov %rax, %cr4; orb $1, 1 + " + entry +
+             "; mov 0x7000, %cl; movb $0, " + entry +
+             "; btr $7, %rax; mov %rax, %cr4; @mov 0x7000, %al",
+         "#PF(0) cr2=7000"},
+        {"over the end of the addresses", Long, kOwn, "mov $-2, %rax; @mov (%rax), %eax",
+         "#PF(0) cr2=fffffffffffffffe"},
         {"a store into the second page stores nothing", Long, 0,
          "movw $1f, IDT + 14 * 16; movb $0, " + entry + "; movl $-1, 0x6FFE; 1: mov 0x6FFC, %eax",
          "ax=0"},

@@ -15,21 +15,29 @@ inline constexpr uint64_t kNoPage = 1;
 struct alignas(32) DataTranslation {
     // The page's linear address where it may be read, and where it may be written. A page that can
     // be written can be read.
-    uint64_t tags[2] = {kNoPage, kNoPage};
-    uintptr_t distance = 0;  // from linear to host addresses
+    uint64_t tags[2];
+    uintptr_t distance;  // from linear to host addresses
 };
+inline constexpr DataTranslation kNoData = {{kNoPage, kNoPage}, 0};
 
 // The same for instructions.
 struct CodeTranslation {
-    uint64_t tag = kNoPage;
-    uintptr_t distance = 0;
+    uint64_t tag;
+    uintptr_t distance;
 };
+inline constexpr CodeTranslation kNoCode = {kNoPage, 0};
 
 // Direct-mapped, since compiled code looks pages up itself: the entry of a page is at its number
 // modulo kEntries.
-template <typename Entry, unsigned kEntries>
+//
+// A new table lies in memory that is all zeros, and touches next to nothing of it. A tag of 0 would
+// mean page 0, which only two entries are ever compared with: its own, and that of the last page,
+// from where an access may reach over the end of the addresses.
+template <typename Entry, unsigned kEntries, Entry kNone>
 class TranslationTable {
   public:
+    TranslationTable() { entries_[0] = entries_[kEntries - 1] = kNone; }
+
     static constexpr uint32_t kIndexMask = (kEntries - 1) * sizeof(Entry);  // of offsets in bytes
 
     Entry& Of(uint64_t linear) { return entries_[IndexOf(linear)]; }
@@ -42,12 +50,13 @@ class TranslationTable {
             }
             numLocal_++;
         }
+        isEmpty_ = false;
         Of(linear) = entry;
     }
     // From the page at `linear` on.
     void Drop(uint64_t linear, unsigned numPages) {
         for (unsigned i = 0; i < std::min(numPages, kEntries); i++) {
-            Of(linear + i * kPageSize) = {};
+            Of(linear + i * kPageSize) = kNone;
         }
     }
     void DropLocal() {
@@ -55,12 +64,15 @@ class TranslationTable {
             DropAll();
         }
         for (unsigned i = 0; i < numLocal_; i++) {
-            entries_[local_[i]] = {};
+            entries_[local_[i]] = kNone;
         }
         numLocal_ = 0;
     }
     void DropAll() {
-        std::ranges::fill(entries_, Entry{});
+        if (!isEmpty_) {
+            std::ranges::fill(entries_, kNone);
+        }
+        isEmpty_ = true;
         numLocal_ = 0;
     }
 
@@ -72,8 +84,9 @@ class TranslationTable {
     alignas(64) Entry entries_[kEntries];
     // Where each entry is that isn't global, and some that have been replaced. Some systems change
     // their tables at every system call, and use few pages in between.
-    uint16_t local_[kListed] = {};
+    uint16_t local_[kListed];
     unsigned numLocal_ = 0;  // more than kListed: they are anywhere
+    bool isEmpty_ = true;
 };
 
 // Only pages of memory slots enter. A page that can be written has its bit in the slot's log.
@@ -117,8 +130,8 @@ class TLB {
         large_.reset();
     }
 
-    using DataTable = TranslationTable<DataTranslation, 4096>;
-    using CodeTable = TranslationTable<CodeTranslation, 8192>;
+    using DataTable = TranslationTable<DataTranslation, 4096, kNoData>;
+    using CodeTable = TranslationTable<CodeTranslation, 8192, kNoCode>;
     const DataTable& DataEntries() const { return data_; }
     const CodeTable& CodeEntries() const { return code_; }
 

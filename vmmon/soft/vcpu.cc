@@ -28,6 +28,8 @@ VCPU::VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling)
       apic_(apicId, &attention_),
       blocks_(compiling),
       mpState_(apicId == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_UNINITIALIZED) {
+    cpu_.supervisorTLB = &supervisorTLB_;
+    cpu_.userTLB = &userTLB_;
     cpu_.slots = &machine->slots;
     cpu_.chips = &machine->chips;
     cpu_.apic = &apic_;

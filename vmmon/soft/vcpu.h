@@ -12,12 +12,17 @@
 #include "vmmon/soft/cpu.h"
 #include "vmmon/soft/events.h"
 #include "vmmon/soft/machine.h"
+#include "vmmon/soft/zeroedMemory.h"
 
 namespace soft {
 
 class VCPU {
   public:
     VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling);
+
+    // Its translations need memory that is all zeros (tlb.h), and touch little of it.
+    static void* operator new(size_t bytes) { return ZeroedMemory_Allocate(bytes); }
+    static void operator delete(void* memory, size_t bytes) { ZeroedMemory_Free(memory, bytes); }
 
     // Returns the result, or a negative error number. It waits while another thread has one.
     int Request(unsigned long number, void* argument);
@@ -69,6 +74,8 @@ class VCPU {
     // The rest is guarded by `lock_`.
     alignas(64) std::mutex lock_;
     CPU cpu_ = {};
+    TLB supervisorTLB_;
+    TLB userTLB_;
     Blocks blocks_;
     uint32_t mpState_;  // but for KVM_MP_STATE_HALTED, which the processor tells
     bool hasRun_ = false;

@@ -2,32 +2,70 @@
 
 #include <algorithm>
 #include <cctype>
-#include <iterator>
+#include <cstring>
 #include <optional>
-#include <unordered_set>
+#include <vector>
 
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/ftConfig/ftConfig.h"
+#include "lib/panic/panic.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configLayers.h"
 
 namespace {
 
-// Settings are compared without regard to case.
-struct HashNoCase {
-    size_t operator()(std::string_view text) const {
-        size_t hash = 14695981039346656037u;  // FNV-1a
-        for (const unsigned char c : text) {
-            hash = (hash ^ static_cast<unsigned char>(tolower(c))) * 1099511628211u;
+// Lines of a text, found without regard to case. Every power-on needs this for thousands of lines,
+// so it takes no memory but for their places in the text.
+class LineSet {
+  public:
+    explicit LineSet(const char* text) : text_(text) {}
+
+    void Insert(std::string_view line) {
+        uint32_t& place = places_[Find(line)];
+        if (place == 0) {
+            VERIFY(++count_ < kSlots);
+            place = static_cast<uint32_t>(line.data() - text_) + 1;
         }
-        return hash;
     }
-};
-struct EqualsNoCase {
-    bool operator()(std::string_view a, std::string_view b) const {
-        return StrUtil_EqualsNoCase(a, b);
+    bool Contains(std::string_view name) const { return places_[Find(name)] != 0; }
+
+    template <typename Use>
+    void ForEach(const Use& use) const {
+        for (const uint32_t place : places_) {
+            if (place != 0) {
+                const char* const line = text_ + place - 1;
+                use(std::string_view(line, strchr(line, '\n')));
+            }
+        }
     }
+
+  private:
+    static constexpr size_t kSlots = 1 << 15;
+
+    // The slot that has the name, or where it would be.
+    size_t Find(std::string_view name) const {
+        size_t slot = SlotOf(name);
+        for (; places_[slot] != 0; slot = (slot + 1) % kSlots) {
+            const char* const line = text_ + places_[slot] - 1;
+            if (strncasecmp(line, name.data(), name.size()) == 0 && line[name.size()] == '\n') {
+                break;
+            }
+        }
+        return slot;
+    }
+    // The bit that tells small letters from capitals doesn't count.
+    static size_t SlotOf(std::string_view text) {
+        uint32_t hash = 2166136261;  // FNV-1a
+        for (const char c : text) {
+            hash = (hash ^ (static_cast<uint8_t>(c) | 0x20u)) * 16777619;
+        }
+        return (hash ^ hash >> 16) % kSlots;
+    }
+
+    const char* const text_;
+    size_t count_ = 0;
+    std::vector<uint32_t> places_ = std::vector<uint32_t>(kSlots);  // from 1 on
 };
 
 // Their rest isn't a text of the sources: users, guests and messages name it, or the list of
@@ -35,12 +73,11 @@ struct EqualsNoCase {
 constexpr std::string_view kFreePrefixes[] = {"guestinfo.", "answer.", "featMask.",
                                               "featureCompat."};
 
-std::vector<std::string_view> SplitLines(std::string_view text) {
-    std::vector<std::string_view> lines;
+template <typename Use>
+void ForEachLine(std::string_view text, const Use& use) {
     for (size_t end; (end = text.find('\n')) != text.npos; text.remove_prefix(end + 1)) {
-        lines.push_back(text.substr(0, end));
+        use(text.substr(0, end));
     }
-    return lines;
 }
 
 // Whether the printf format can give the name. A string in it has no dots, but at the end.
@@ -125,15 +162,15 @@ std::optional<Place> ParsePlace(std::string_view owner) {
 class Names {
   public:
     Names() {
-        for (const std::string_view text : SplitLines(settingTexts)) {
+        ForEachLine(settingTexts, [this](std::string_view text) {
             if (text.starts_with("%s.") && !text.starts_with("%s.%")) {
                 deviceSettings_.push_back(text.substr(3));
             } else if (text.find('%') == text.npos) {
-                plain_.insert(text);
+                plain_.Insert(text);
             } else if (!text.starts_with('%') && !text.ends_with("%d.%s")) {
                 formats_.push_back(text);
             }
-        }
+        });
     }
 
     bool Know(std::string_view name) const {
@@ -167,9 +204,12 @@ class Names {
                 }
             }
         } else {
-            candidates = SplitLines(settingWords);
-            std::ranges::copy_if(plain_, std::back_inserter(candidates), [](std::string_view text) {
-                return text.find('.', 1) != text.npos && !text.starts_with("msg.");
+            const auto add = [&candidates](std::string_view text) { candidates.push_back(text); };
+            ForEachLine(settingWords, add);
+            plain_.ForEach([&add](std::string_view text) {
+                if (text.find('.', 1) != text.npos && !text.starts_with("msg.")) {
+                    add(text);
+                }
             });
         }
         std::erase_if(candidates,
@@ -187,7 +227,7 @@ class Names {
             formats, [name](std::string_view format) { return Matches(format, name); });
     }
     bool Holds(std::string_view name) const {
-        return plain_.contains(name) || Match(formats_, name);
+        return plain_.Contains(name) || Match(formats_, name);
     }
     bool KnowOwner(std::string_view owner) const {
         return Holds(owner) || Holds(WithoutNumbers(owner)) ||
@@ -204,7 +244,7 @@ class Names {
         return !hasFormats && Holds(rest);
     }
 
-    std::unordered_set<std::string_view, HashNoCase, EqualsNoCase> plain_;
+    LineSet plain_{settingTexts};
     std::vector<std::string_view> formats_;
     std::vector<std::string_view> deviceSettings_;  // formats behind "%s."
 };

@@ -116,6 +116,15 @@ void UpgradeRunScheduled(bool softPowerOff) {
 
 // Whether this program runs the machine as it is.
 bool UpgradeCheckCurrentVersion(MsgList* messages) {
+    if (ConfigDB_NotSet("virtualHW.version")) {
+        MsgList_Append(
+            messages,
+            "@&!*@*@(msg.upgrade.noHWVersion)The virtual machine's file doesn't say which "
+            "hardware it has. A new virtual machine needs the line virtualHW.version = "
+            "\"%d\".\n",
+            kNewestVersion);
+        return false;
+    }
     const int32_t version = ConfigDB_GetInt32(1, "virtualHW.version");
     if (!HWVersionQEV_ConfigGetBoolForVersion(version, "virtualHW.atLeastKQ50") ||
         HWVersionQEV_ConfigGetBoolForVersion(version, "virtualHW.future")) {

@@ -35,7 +35,7 @@ class DnDTransportVmdb final : public DnDCPTransport {
 
   private:
     struct Channel {
-        std::string client;  // the last one that gave a command
+        std::string client;  // the last one that sent something
         Listener listener;
         std::string waiting;  // the "op" node of the newest command that waits
         std::deque<std::vector<uint8_t>> packets;

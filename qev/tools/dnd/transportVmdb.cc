@@ -93,7 +93,6 @@ void DnDTransportVmdb::Send(DnDCPKind kind, VmdbCtx* context, const std::string&
 
 void DnDTransportVmdb::Receive(DnDCPKind kind, VmdbCtx* context, const std::string& op) {
     Channel& channel = channels_[kind];
-    channel.client = QEVVmdb_GetClient(op);
     if (channel.packets.empty()) {
         channel.waiting = op;
         return DnDCP_SetVmdbResultCode(context, DnDCmdStatus::InProgress);
@@ -108,11 +107,17 @@ void DnDTransportVmdb::Receive(DnDCPKind kind, VmdbCtx* context, const std::stri
 
 bool DnDTransportVmdb::Forget(DnDCPKind kind, const std::string& client) {
     Channel& channel = channels_[kind];
+    if (!channel.waiting.empty() && QEVVmdb_GetClient(channel.waiting) == client) {
+        const std::string element(VmdbUtil_ParentPath(std::exchange(channel.waiting, {})));
+        const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+        if (context != nullptr && Vmdb_SetCurrentPath(context.get(), element) >= 0) {
+            DnDCP_SetVmdbResultCode(context.get(), DnDCmdStatus::Error);
+        }
+    }
     if (channel.client != client) {
         return false;
     }
     channel.client.clear();
-    channel.waiting.clear();
     channel.packets.clear();
     channel.queuedBytes = 0;
     return true;

@@ -20,6 +20,7 @@
 // Type 0 lends buffers for notifications, which this host has none of: they are never filled. Type
 // 2 tells that the guest's driver ends.
 #include <optional>
+#include <utility>
 
 #include "devices/crosstalk/vmci.h"
 #include "lib/hgfsServer/hgfsPack.h"
@@ -245,7 +246,7 @@ class Vmci final : public HgfsChannel {
         const size_t requestSize =
             header.requestSize == 0 ? room : std::min<size_t>(header.requestSize, room);
         GuestWork_Post([buffer = *buffer, room, requestSize, transport = GetTransport()] {
-            Run(buffer, room, requestSize, transport.get());
+            Run(buffer, room, requestSize, transport);
         });
         return TAKEN;
     }
@@ -258,13 +259,25 @@ class Vmci final : public HgfsChannel {
         buffer.Write(0, status);
     }
 
+    // What a request uses while it is away from the virtual CPU.
+    struct Exchange {
+        std::shared_ptr<HgfsTransport> transport;
+        std::vector<uint8_t> request;
+        std::vector<uint8_t> reply;
+        std::vector<uint8_t> data;
+        HgfsPacket packet;
+        size_t replySize = 0;
+    };
+
     static void Run(const GuestBuffer& buffer, size_t room, size_t requestSize,
-                    HgfsTransport* transport) {
-        // They are kept, since clearing fresh ones would take longer than a small read.
-        thread_local std::vector<uint8_t> request;
-        thread_local std::vector<uint8_t> reply;
-        thread_local std::vector<uint8_t> data;
+                    const std::shared_ptr<HgfsTransport>& transport) {
+        // It is kept, since clearing fresh buffers would take longer than a small read.
+        thread_local std::shared_ptr<Exchange> kept;
+        const std::shared_ptr<Exchange> exchange =
+            kept != nullptr ? std::exchange(kept, nullptr) : std::make_shared<Exchange>();
+        auto& [connection, request, reply, data, packet, replySize] = *exchange;
         const size_t end = kStatusSize + room;
+        connection = transport;
         request.resize(requestSize);
         reply.resize(room);
         data.resize(buffer.IsBorder(end) ? buffer.Size() - end : 0);
@@ -274,15 +287,20 @@ class Vmci final : public HgfsChannel {
             header.operation == HGFS_OP_WRITE_FAST_V4) {
             buffer.Read(end, data);
         }
-        HgfsPacket packet = {.request = request, .reply = reply, .data = data};
-        size_t replySize = 0;
-        GuestWork_WithoutLocks([&] { replySize = transport->Receive(&packet); });
+        packet = {.request = request, .reply = reply, .data = data};
+        if (!GuestWork_WithoutLocks([exchange] {
+                exchange->replySize = exchange->transport->Receive(&exchange->packet);
+            })) {
+            return transport->IsConnected() ? Finish(buffer, 0) : void();
+        }
         // Some packets get no reply, and the memory may be another's after the end of a connection.
         if (replySize != 0 && transport->IsConnected()) {
             buffer.Write(end, std::span(data).first(packet.dataSize));
             buffer.Write(kStatusSize, std::span(reply).first(replySize));
             Finish(buffer, replySize);
         }
+        connection = nullptr;
+        kept = exchange;
     }
 
     VMCIHandle handle_ = kVMCINoHandle;

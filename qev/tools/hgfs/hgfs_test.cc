@@ -61,7 +61,10 @@ int close(int fd) {
 }
 void GuestWork_PowerOn() {}
 void GuestWork_Post(std::function<void()> work) { work(); }
-void GuestWork_WithoutLocks(const std::function<void()>& part) { part(); }
+bool GuestWork_WithoutLocks(std::function<void()> part) {
+    part();
+    return true;
+}
 void GuestRpc_RegisterWork(GuestRpcRow, const char*, GuestRpcBeginFn begin, void* data) {
     rpcHandler = begin;
     rpcData = data;

@@ -105,10 +105,13 @@ void GuestRpcRunCommand(const GuestRpcChannelInfo& channel, std::string_view com
         commandLine.substr(std::min(command->name.size() + 1, commandLine.size()));
     if (command->begin != nullptr) {
         return GuestWork_Post([=, work = command->begin(command->data, arguments)] {
-            std::string reply;
-            bool ok = false;
-            GuestWork_WithoutLocks([&] { ok = work(&reply); });
-            answer(answered, ok, std::move(reply));
+            struct Result {
+                std::string reply;
+                bool ok = false;
+            };
+            const auto result = std::make_shared<Result>();
+            const bool isDone = GuestWork_WithoutLocks([=] { result->ok = work(&result->reply); });
+            answer(answered, isDone && result->ok, isDone ? std::move(result->reply) : "");
         });
     }
     std::string reply;

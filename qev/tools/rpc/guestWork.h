@@ -3,8 +3,8 @@
 //
 // A handler that serves the guest with the VM lock and the default device lock posts the work. The
 // virtual CPU that has called it does that before its guest code goes on, so that for the guest the
-// work is a part of its access. Only pauses of all virtual CPUs wait for it: resets, checkpoints
-// and power-off.
+// work is a part of its access. Pauses of all virtual CPUs wait for it, but not for long: resets,
+// checkpoints and power-off.
 #pragma once
 
 #include <functional>
@@ -14,6 +14,7 @@ void GuestWork_PowerOn();
 // With the default device lock, with which the work runs too, as well as with the VM lock. Virtual
 // CPU 0 does what other threads post.
 void GuestWork_Post(std::function<void()> work);
-// For the work: does this part without the two locks. Whatever they guard can have changed when it
-// returns.
-void GuestWork_WithoutLocks(const std::function<void()>& part);
+// For the work: does this part without the two locks, on another thread. Whatever they guard can
+// have changed when it returns. False when the machine is to pause and the part takes too long: it
+// then goes on by itself, so all that it uses must be its own.
+[[nodiscard]] bool GuestWork_WithoutLocks(std::function<void()> part);

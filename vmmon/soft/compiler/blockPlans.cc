@@ -238,9 +238,10 @@ bool BlockCompiler::PlanBits(const Instruction& in, uint32_t opcode, Plan* plan)
                      .writesRM = true,
                      .flagsOut = opcode >= 0x0FC0 ? FlagsOut::All : FlagsOut::None};
             return !isSameRegister;
+        case 0x0FB0:
         case 0x0FB1:
             *plan = {.kind = Kind::CompareAndExchange, .opcode = opcode, .flagsOut = FlagsOut::All};
-            return in.inMemory && in.operandBytes >= 4;
+            return in.inMemory && in.operandBytes != 2;
         case 0x0FA3:
         case 0x0FAB:
         case 0x0FB3:
@@ -251,7 +252,7 @@ bool BlockCompiler::PlanBits(const Instruction& in, uint32_t opcode, Plan* plan)
                      .readsRM = true,
                      .writesRM = opcode != 0x0FA3,
                      .flagsOut = FlagsOut::One};
-            return !in.inMemory;
+            return !in.inMemory || (in.operandBytes >= 4 && in.addressBytes == 8);
         case 0x0FBA:
             *plan = {.kind = Kind::Bits,
                      .opcode = opcode,

@@ -101,9 +101,9 @@ Compiler::Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* wr
       attention_(*attention),
       writable_(writable),
       executable_(executable),
-      storage_(std::make_unique_for_overwrite<Storage>()) {
+      storage_(ZeroedMemory_Make<Storage>()) {
     WriteCommonCode();
-    Clear();
+    next_ = firstBlock_;
 }
 
 Compiler::~Compiler() {
@@ -112,6 +112,7 @@ Compiler::~Compiler() {
 }
 
 void Compiler::Clear() {
+    memset(storage_->recent, 0, sizeof storage_->recent);
     memset(storage_->sets, 0, sizeof storage_->sets);
     memset(storage_->nextVictim, 0, sizeof storage_->nextVictim);
     next_ = firstBlock_;
@@ -226,6 +227,20 @@ void Compiler::WriteCommonCode() {
                                   code.Arithmetic(kCompare, 4, field(&attention_), 0);
                                   return code.JumpIf(kIfNotZero);
                               }()};
+    code.Emit(0x0B, 8, kCX, field(&cpu_.codeTag));
+    const auto findRecent = [&] {  // its place, to RAX
+        code.EmitRegisters(0x8B, 4, kAX, kCX);
+        code.Arithmetic(kAnd, 4, Operand::Register(kAX), kRecentCode - 1);
+        code.Emit(0xC1, 4, 4, Operand::Register(kAX));
+        code.Put(static_cast<uint8_t>(__builtin_ctz(sizeof(RecentCode))));
+    };
+    findRecent();
+    code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->recent));
+    code.EmitRegisters(0x03, 8, kAX, kDX);
+    code.Emit(0x3B, 8, kCX, Operand::Memory(kAX, offsetof(RecentCode, key)));
+    uint8_t* const isOld = code.JumpIf(kIfNotZero);
+    code.Emit(0xFF, 4, 4, Operand::Memory(kAX, offsetof(RecentCode, code)));
+    code.BindHere(isOld);
     code.EmitRegisters(0x8B, 4, kAX, kCX);
     code.Emit(0xC1, 4, 5, Operand::Register(kAX));
     code.Put(static_cast<uint8_t>(kCodeSetShift));
@@ -233,13 +248,14 @@ void Compiler::WriteCommonCode() {
     code.Arithmetic(kAnd, 4, Operand::Register(kAX), kCodeSets - 1);
     code.Emit(0xC1, 4, 4, Operand::Register(kAX));
     code.Put(static_cast<uint8_t>(__builtin_ctz(sizeof(CodeSet))));
-    code.Emit(0x0B, 8, kCX, field(&cpu_.codeTag));
     code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->sets));
     code.EmitRegisters(0x03, 8, kDX, kAX);
+    uint8_t* found[4];
     for (int way = 0; way < 4; way++) {
         code.Emit(0x3B, 8, kCX, Operand::Memory(kDX, 8 * way));
         uint8_t* const differs = code.JumpIf(kIfNotZero);
-        code.Emit(0xFF, 4, 4, Operand::Memory(kDX, 32 + 8 * way));
+        code.Load(kDX, Operand::Memory(kDX, 32 + 8 * way));
+        found[way] = code.Jump();
         code.BindHere(differs);
     }
     for (uint8_t* const exit : exits) {
@@ -247,10 +263,21 @@ void Compiler::WriteCommonCode() {
     }
     code.SetImmediate(kAX, kRIPIsSet);
     code.JumpTo(leave_);
+    for (uint8_t* const jump : found) {
+        code.BindHere(jump);
+    }
+    findRecent();
+    code.Store(field(&cpu_.saved), kDX);
+    code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->recent));
+    code.EmitRegisters(0x03, 8, kAX, kDX);
+    code.Load(kDX, field(&cpu_.saved));
+    code.Store(Operand::Memory(kAX, offsetof(RecentCode, key)), kCX);
+    code.Store(Operand::Memory(kAX, offsetof(RecentCode, code)), kDX);
+    code.Emit(0xFF, 4, 4, Operand::Register(kDX));
 
     // RCX: the linear address.
     for (const bool isUser : {false, true}) {
-        const TLB& tlb = isUser ? cpu_.userTLB : cpu_.supervisorTLB;
+        const TLB& tlb = *(isUser ? cpu_.userTLB : cpu_.supervisorTLB);
         const CodeTranslation& entry = *tlb.CodeEntries().First();
         const auto ofEntry = [&](const void* member) {
             Operand operand = field(member);

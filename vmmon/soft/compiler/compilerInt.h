@@ -68,7 +68,17 @@ struct alignas(64) CodeSet {
 inline constexpr size_t kCodeSets = 8192;
 inline constexpr unsigned kCodeSetShift = 13;
 
+// In front of that table, for jumps whose target is known only when they run: mostly returns. It is
+// dense enough for the host's nearest cache. An entry may outlive that of the table, since old code
+// leads to new one and nothing but Clear drops any.
+struct RecentCode {
+    uint64_t key;
+    const uint8_t* code;
+};
+inline constexpr size_t kRecentCode = 1024;
+
 struct Compiler::Storage {
+    RecentCode recent[kRecentCode];
     static constexpr size_t kMaxSites = 1 << 18;
     static constexpr size_t kMaxLinks = 1 << 17;
     CodeSet sets[kCodeSets];
@@ -210,6 +220,7 @@ class BlockCompiler {
     void WritePlain(const Instruction& in, const Plan& plan);
     void WriteProduct(const Instruction& in, const Plan& plan);
     void WriteQuotient(const Instruction& in, const Plan& plan);
+    void WriteDistantBit(const Instruction& in, const Plan& plan);
     void WriteBits(const Instruction& in, const Plan& plan);
     void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
     void WriteStackOperation(const Instruction& in, const Plan& plan);

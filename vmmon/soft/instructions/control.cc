@@ -193,8 +193,8 @@ void LoadTable(CPU& cpu, const Instruction& in) {
 void InvalidatePage(CPU& cpu, const Instruction& in) {
     const uint64_t linear =
         Truncate(AddressOf(cpu, in) + cpu.windows[in.segment].base, SystemBytes(cpu));
-    cpu.supervisorTLB.Drop(linear);
-    cpu.userTLB.Drop(linear);
+    cpu.supervisorTLB->Drop(linear);
+    cpu.userTLB->Drop(linear);
 }
 
 void KeepCaches(CPU&, const Instruction&) {}

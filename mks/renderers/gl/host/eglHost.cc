@@ -12,6 +12,7 @@
 #include "mks/renderers/gl/host/glHost.h"
 #include "mks/renderers/gl/host/vmglWindow.h"
 #include "mks/swb/swbWindow.h"
+#include "mks/x11/xServer.h"
 
 namespace {
 
@@ -100,12 +101,14 @@ void Stop() {
     host = {};
 }
 
-// The default display may want an X server that isn't there.
+// The default display may want an X server that isn't there, or wait for one that doesn't answer.
 EGLDisplay OpenDisplay() {
     EGLint major = 0, minor = 0;
-    const EGLDisplay byDefault = _vmeglGetDisplay(EGL_DEFAULT_DISPLAY);
-    if (_vmeglInitialize(byDefault, &major, &minor)) {
-        return byDefault;
+    if (XServer_Ask(nullptr, XServerOwner::Anybody) != XServerState::Silent) {
+        const EGLDisplay byDefault = _vmeglGetDisplay(EGL_DEFAULT_DISPLAY);
+        if (_vmeglInitialize(byDefault, &major, &minor)) {
+            return byDefault;
+        }
     }
     const EGLDisplay withoutServer =
         _vmeglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);

@@ -236,6 +236,8 @@ uint8_t GetConversion(const GLTextureView& view) {
         case SVGA3D_B8G8R8X8_TYPELESS:
         case SVGA3D_B8G8R8X8_UNORM_SRGB:
         case SVGA3D_B8G8R8X8_UNORM:
+        case SVGA3D_R8G8_B8G8_UNORM:
+        case SVGA3D_G8R8_G8B8_UNORM:
             return GLSL_CONVERT_RGB1;
         case SVGA3D_Z_D32:
         case SVGA3D_Z_D16:

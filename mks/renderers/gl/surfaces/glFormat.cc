@@ -188,5 +188,6 @@ bool GLFormat_IsCompressed(uint32_t format) {
 }
 
 bool GLFormat_HasPairs(uint32_t format) {
-    return SVGA3dFormat_GetInfo(format).block == Svga3dExtent{2, 1, 1};
+    const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(format);
+    return info.block == Svga3dExtent{2, 1, 1} && (info.flags & SVGA3D_FMT_YUV);
 }

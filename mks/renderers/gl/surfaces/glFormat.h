@@ -85,5 +85,6 @@ GLViewFormat GLManagerUtil_SubstituteViewFormat(uint32_t format);
 bool GLFormat_IsSRGB(uint32_t format);
 bool GLFormat_IsDepth(uint32_t format);  // formats that can be bound as depth buffers
 bool GLFormat_IsCompressed(uint32_t format);
-// Two pixels side by side share colours. GL has the last pair of a row whole, at odd widths, too.
+// Two pixels side by side share colours, and GL keeps them so. It has the last pair of a row whole,
+// at odd widths, too.
 bool GLFormat_HasPairs(uint32_t format);

@@ -177,4 +177,33 @@ TEST_P(GLSurfaceContentsTest, SamplesAreAveragedAsLight) {
     }
 }
 
+// Two pixels share red and blue, also where a level has only one of them.
+TEST_P(GLSurfaceContentsTest, PairsHaveTheirColorsAtAnyWidth) {
+    constexpr uint32_t kWidth = 6, kMips = 3;
+    constexpr uint32_t kPair = 0x40302010;
+    for (const uint32_t format : {SVGA3D_R8G8_B8G8_UNORM, SVGA3D_G8R8_G8B8_UNORM}) {
+        const uint32_t surface = MKSRenderOps_DefineSurface({.format = format,
+                                                             .extent = {kWidth, 1, 1},
+                                                             .mipLevels = kMips,
+                                                             .usageClass = MKS_SURFACE_GUEST});
+        for (const uint32_t mode : {MKS_MAP_WRITE, MKS_MAP_READ}) {
+            for (uint32_t mip = 0; mip < kMips; mip++) {
+                const uint32_t pairs = ((kWidth >> mip) + 1) / 2;
+                MKSRenderImageMap map;
+                Ops().MapImage({surface, 0, mip}, mode, &map);
+                for (uint32_t i = 0; i < pairs; i++) {
+                    const uint32_t word = kPair + i * 0x01010101;
+                    if (mode == MKS_MAP_WRITE) {
+                        memcpy(map.data + i * 4, &word, 4);
+                    } else {
+                        EXPECT_EQ(memcmp(map.data + i * 4, &word, 4), 0)
+                            << SVGA3dFormat_Name(format) << ", level " << mip << ", pair " << i;
+                    }
+                }
+                Ops().UnmapImage(&map);
+            }
+        }
+    }
+}
+
 }  // namespace

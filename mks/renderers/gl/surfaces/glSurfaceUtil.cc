@@ -125,11 +125,51 @@ void Copy(const Svga3dImageView& from, const Svga3dImageView& to) {
     });
 }
 
+// ---- Pairs of pixels that share red and blue ---------------------------------------------------
+
+// The guest has red, green, blue and green, or green first. GL gets whole pixels, so that images of
+// any width have all their colours: the last one of an odd row keeps the other green as alpha.
+bool IsPairs(uint32_t format) {
+    return format == SVGA3D_R8G8_B8G8_UNORM || format == SVGA3D_G8R8_G8B8_UNORM;
+}
+size_t GetFirstGreen(uint32_t format) { return format == SVGA3D_R8G8_B8G8_UNORM ? 1 : 0; }
+
+void ConvertPairsToHost(uint32_t format, const Svga3dImageView& guest,
+                        const Svga3dImageView& stored) {
+    const size_t green = GetFirstGreen(format), red = 1 - green;
+    ForEachRow(guest, stored, [&](const uint8_t* pairs, uint8_t* pixels) {
+        for (uint32_t x = 0; x < guest.extent.width; x++) {
+            const uint8_t* const pair = pairs + x / 2 * 4;
+            const size_t own = green + x % 2 * 2, other = green + (1 - x % 2) * 2;
+            const uint8_t pixel[] = {pair[red], pair[own], pair[red + 2], pair[other]};
+            memcpy(pixels + size_t{x} * 4, pixel, sizeof pixel);
+        }
+    });
+}
+
+void ConvertPairsFromHost(uint32_t format, const Svga3dImageView& stored,
+                          const Svga3dImageView& guest) {
+    const size_t green = GetFirstGreen(format), red = 1 - green;
+    ForEachRow(stored, guest, [&](const uint8_t* pixels, uint8_t* pairs) {
+        for (uint32_t x = 0; x < stored.extent.width; x += 2) {
+            const uint8_t* const first = pixels + size_t{x} * 4;
+            const bool hasSecond = x + 1 < stored.extent.width;
+            uint8_t* const pair = pairs + size_t{x} * 2;
+            pair[red] = first[0];
+            pair[green] = first[1];
+            pair[red + 2] = first[hasSecond ? 6 : 2];
+            pair[green + 2] = first[hasSecond ? 5 : 3];
+        }
+    });
+}
+
 }  // namespace
 
 void GLConvertFromHost(uint32_t format, const Svga3dImageView& stored,
                        const Svga3dImageView& guest) {
-    if (const Conversion* const conversion = GetConversion(format)) {
+    if (IsPairs(format)) {
+        ConvertPairsFromHost(format, stored, guest);
+    } else if (const Conversion* const conversion = GetConversion(format)) {
         Convert(stored, conversion->storedBytes, guest, conversion->guestBytes,
                 conversion->toGuest);
     } else {
@@ -138,7 +178,9 @@ void GLConvertFromHost(uint32_t format, const Svga3dImageView& stored,
 }
 
 void GLConvertToHost(uint32_t format, const Svga3dImageView& guest, const Svga3dImageView& stored) {
-    if (const Conversion* const conversion = GetConversion(format)) {
+    if (IsPairs(format)) {
+        ConvertPairsToHost(format, guest, stored);
+    } else if (const Conversion* const conversion = GetConversion(format)) {
         Convert(guest, conversion->guestBytes, stored, conversion->storedBytes,
                 conversion->toStored);
     } else {
