@@ -203,9 +203,13 @@ void Boot_DescribeCD(uint8_t* packet) {
     constexpr uint8_t kPacketBytes = 19;
     TableWriter t(packet);
     const uint8_t emulation = bootedEntry.media & kEmulationMask;
-    const Geometry geometry = emulation == 0 ? Geometry{} : kFloppies[emulation - 1];
     t.U8(kPacketBytes, bootedEntry.media, emulation == 0 ? kBootCDNumber : 0, 0);
     t.U32(bootedEntry.block);
     t.U16(0, 0, bootedEntry.segment, bootedEntry.sectors);
-    t.U8(geometry.cylinders, geometry.sectors, geometry.heads);
+    if (emulation == 0) {
+        t.U8(0, 0, 0);
+    } else {  // as INT 13h AH = 8 answers
+        const Geometry& geometry = kFloppies[emulation - 1];
+        t.U8(geometry.cylinders - 1, geometry.sectors, geometry.heads - 1);
+    }
 }

@@ -368,8 +368,10 @@ void Drives_EndEmulation() {
 
 void Drives_Serve(Frame* frame) {
     constexpr uint8_t kExtensionsVersion = 0x21;
+    constexpr uint8_t kAllEmulated = 0x7F;  // in place of a drive's number
     const uint8_t function = frame->a.h;
-    const Drive* const drive = Drives_Find(frame->d.l);
+    const bool isForEmulated = function == GET_EMULATION && frame->d.l == kAllEmulated;
+    const Drive* const drive = Drives_Find(isForEmulated ? 0 : frame->d.l);
     if (function == GET_TYPE) {
         return GetType(drive, frame);
     }

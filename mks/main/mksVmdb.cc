@@ -35,6 +35,7 @@ namespace {
 struct Binding {
     std::unique_ptr<VmdbCtx> callbacks;      // on the MKS thread; null while powered off
     std::unique_ptr<VmdbCtx> mainCallbacks;  // on the main thread
+    bool hasUserInterface = false;
     bool isUnityGrabWanted = false;
     MKSInputSource* unityMouse = nullptr;
     std::map<uint32_t, std::string> consoles;  // their elements, by window
@@ -158,18 +159,6 @@ VmdbError ReadCursorScale(VmdbCtx* context) {
 
 VmdbError ReloadVNC(VmdbCtx*) {
     MKSRemoteMgr_LoadConfig();
-    return VMDB_SUCCESS;
-}
-
-VmdbError CheckUserInterface(VmdbCtx* context) {
-    for (const std::string& connection : MKSVmdb_ListElements(context, "/db/connection/#")) {
-        int32_t error = -1;
-        if (Vmdb_GetInt(context, connection + "lastError", &error) >= 0 && error >= 0 &&
-            Vmdb_TestEqual(context, connection + "tag", "ui") == VMDB_SUCCESS) {
-            return VMDB_SUCCESS;
-        }
-    }
-    SWBVmdb_NotifyUINotPresent();
     return VMDB_SUCCESS;
 }
 
@@ -305,6 +294,36 @@ VmdbError HandleGrabRequest(VmdbCtx* context) {
     return error < 0 ? error : ended;
 }
 
+// ---- The user interface's end ------------------------------------------------------------------
+
+bool IsUserInterfaceConnected(VmdbCtx* context) {
+    for (const std::string& connection : MKSVmdb_ListElements(context, "/db/connection/#")) {
+        int32_t error = -1;
+        if (Vmdb_GetInt(context, connection + "lastError", &error) >= 0 && error >= 0 &&
+            Vmdb_TestEqual(context, connection + "tag", "ui") == VMDB_SUCCESS) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// One that dies can't say any more that keys and buttons go up.
+VmdbError CheckUserInterface(VmdbCtx* context) {
+    bool& isThere = GetBinding().hasUserInterface;
+    const bool wasThere = std::exchange(isThere, IsUserInterfaceConnected(context));
+    if (isThere) {
+        return VMDB_SUCCESS;
+    }
+    SWBVmdb_NotifyUINotPresent();
+    if (wasThere && MKS_IsUnityGrabbed()) {
+        EndUnityGrab(MKSUngrab::Hard);
+        MKSVmdb_UpdateGrabState(MKSGrabState::UngrabbedHard);
+    } else if (wasThere) {
+        MKSKeyboard_ReleaseAll(MKS_INPUT_RELEASE_ALL);
+    }
+    return VMDB_SUCCESS;
+}
+
 // ---- Callbacks ---------------------------------------------------------------------------------
 
 #define HANDLER(callback, name, handle) \
@@ -370,6 +389,7 @@ VmdbError Start() {
     for (const auto read : {ReadHotkey, ReadPrefs, ReadUnityGrab, ReadCursorScale}) {
         VMDB_TRY(read(context.get()));
     }
+    binding.hasUserInterface = IsUserInterfaceConnected(context.get());
     MKSThread_RunLater([](void*) { MKSVmdbCmd_RunWaiting(); }, nullptr);
     return Vmdb_SetBool(context.get(), "present", true);
 }

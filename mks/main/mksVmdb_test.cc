@@ -317,6 +317,24 @@ TEST_F(MKSVmdbTest, RequestsForTheGrabAreAnswered) {
     EXPECT_THAT(grabbed, testing::ElementsAre(2, 1));
 }
 
+TEST_F(MKSVmdbTest, AUserInterfaceThatDiesHoldsNoKeys) {
+    const std::string ui = "/db/connection/#1/";
+    const std::string client = "/db/connection/#2/";
+    Set({{ui + "tag", "ui"}, {ui + "lastError", "0"}, {client + "lastError", "0"}});
+    for (const bool isUnity : {false, true}) {
+        MKS_SetUnityGrabbed(isUnity);
+        Set({{"useUnityGrab", isUnity ? "1" : "0"}});
+        MKSKeyboard_UIKey(HIDUsage(HID_PAGE_KEYBOARD, 4), true);
+        EXPECT_EQ(Read(), (Bytes{0x1E}));
+        Set({{client + "lastError", isUnity ? "0" : "-1"}});
+        EXPECT_EQ(Read(), Bytes{});
+        Set({{ui + "lastError", "-1"}});
+        EXPECT_EQ(Read(), (Bytes{0x9E}));
+        EXPECT_FALSE(MKS_IsUnityGrabbed());
+        Set({{ui + "lastError", "0"}});
+    }
+}
+
 // Whoever writes there may be careless: a picture is used only when it is whole.
 TEST_F(MKSVmdbTest, OverlaysAreCheckedBeforeUse) {
     const std::string kPixels = "AQAAAAIAAAADAAAABAAAAA==";  // 1, 2, 3, 4

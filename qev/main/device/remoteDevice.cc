@@ -36,6 +36,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/host/tcpPeer.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
@@ -400,7 +401,13 @@ Connection NewConnection(AsyncSocket* asock) {
     return connection;
 }
 
+// Of the port. The daemon has looked at its clients itself.
 void RemoteDeviceQEVNewConnection(AsyncSocket* asock, void*) {
+    if (TcpPeer_Find(AsyncSocket_GetFd(asock)) == TcpPeer::Stranger) {
+        Warning("REMDEV: Refused a connection of another user of this host.\n");
+        AsyncSocket_Close(asock);
+        return;
+    }
     KeepAlive(asock);
     ReceiveHeader(NewConnection(asock));
 }

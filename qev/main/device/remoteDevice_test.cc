@@ -2,6 +2,7 @@
 #include "qev/main/device/remoteDevice.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <cstring>
@@ -10,6 +11,7 @@
 #include "lib/connect/cnx.h"
 #include "lib/log/capturedLog.h"
 #include "lib/misc/descriptor.h"
+#include "lib/misc/host/tcpPeer.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configLayers.h"
@@ -116,7 +118,11 @@ class RemoteClients : public AsyncSocketTest {
 int daemonPipe[2];
 int handedOver = -1;
 
+TcpPeer peer;  // of the port's clients
+
 }  // namespace
+
+TcpPeer TcpPeer_Find(int) { return peer; }
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return daemonPipe[0]; }
@@ -283,17 +289,20 @@ TEST_F(RemoteClients, ComeThroughTheDaemonOrThePort) {
     Tell(client, "token" + Connect("floppy0") + Encode(1, 0, ""));
     EXPECT_THAT(TakeEvents(), testing::Contains("floppy0 off"));
 
-    SocketOwner owner;
-    std::string message = Connect("floppy0");
-    owner.Take(AsyncSocket_Connect(
-        "127.0.0.1", static_cast<unsigned>(std::stoi(port)),
-        [](AsyncSocket* asock, void* data) {
-            const auto& text = *static_cast<const std::string*>(data);
-            EXPECT_EQ(AsyncSocket_Send(asock, text.data(), static_cast<int>(text.size()), nullptr,
-                                       nullptr),
-                      ASOCKERR_SUCCESS);
-        },
-        &message, nullptr, &error));
-    RunUntil([&] { return Device_IsConnected(floppy_) || !owner.errors.empty(); });
-    EXPECT_TRUE(Device_IsConnected(floppy_));
+    // Other users of this host are refused.
+    const sockaddr_in address = {.sin_family = AF_INET,
+                                 .sin_port = htons(static_cast<uint16_t>(std::stoi(port))),
+                                 .sin_addr = {htonl(INADDR_LOOPBACK)},
+                                 .sin_zero = {}};
+    for (const TcpPeer user : {TcpPeer::Stranger, TcpPeer::Own}) {
+        peer = user;
+        const Descriptor visitor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        ASSERT_EQ(
+            connect(visitor.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        Tell(visitor, Connect("floppy0"));
+        if (user == TcpPeer::Stranger) {
+            EXPECT_EQ(Hear(visitor), "closed");
+        }
+        EXPECT_EQ(Device_IsConnected(floppy_), user == TcpPeer::Own);
+    }
 }

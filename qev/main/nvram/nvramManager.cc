@@ -14,6 +14,7 @@
 
 #include "lib/config/cfgView.h"
 #include "lib/file/file.h"
+#include "lib/file/fileLock.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
@@ -246,9 +247,11 @@ bool NvramManager::KeepDamaged() const {
     return true;
 }
 
+static std::string UnfinishedName(const std::string& path) { return path + ".new"; }
+
 // The file gets its name when it is whole.
 Result NvramManager::Create() {
-    const std::string unfinished = path + ".new";
+    const std::string unfinished = UnfinishedName(path);
     File_Unlink(unfinished);
     const Result created =
         ObjLib_CreateAndOpen(unfinished, FIO_ACT_CREATE_NEW, FIO_READ | FIO_WRITE, 0600,
@@ -524,6 +527,14 @@ Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getK
     std::unique_ptr<NvramManager> opened(
         new NvramManager{.mode = mode, .path = path, .getKey = getKey, .config = config});
     Result result = opened->Open();
+    std::unique_ptr<FileLockToken> creation;
+    if (result != OBJLIB_SUCCESS && !File_Exists(path)) {
+        // Another machine of the directory may be creating the file that they share.
+        constexpr uint32_t kLongestCreationMs = 10'000;
+        creation = FileLock_Lock(UnfinishedName(path), FileLockMode::Exclusive, kLongestCreationMs,
+                                 nullptr, nullptr);
+        result = opened->Open();
+    }
     if (result != OBJLIB_SUCCESS && mode == NvramMode::Persistent) {
         opened->mode = NvramMode::NonPersistent;
         if (opened->Open() == OBJLIB_SUCCESS) {

@@ -1,6 +1,8 @@
 #include "qev/main/nvram/nvramManager.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <iterator>
@@ -123,6 +125,26 @@ TEST_F(NvramTest, TakesTheDefaultsFromAFile) {
         ASSERT_EQ(Open(), OBJLIB_SUCCESS);
         EXPECT_EQ(Layout(), row.layout);
         EXPECT_NE(Read("CMOS").substr(0, 3), "xxx");
+    }
+}
+
+// Machines of one directory share the file, and may start for the first time together.
+TEST_F(NvramTest, IsCreatedOnce) {
+    constexpr int kRounds = 3;
+    constexpr int kMachines = 4;
+    for (int round = 0; round < kRounds; round++) {
+        std::filesystem::remove(path_);
+        for (int i = 0; i < kMachines; i++) {
+            if (fork() == 0) {
+                _exit(Open() == OBJLIB_SUCCESS ? 0 : 1);
+            }
+        }
+        for (int i = 0; i < kMachines; i++) {
+            int status = -1;
+            wait(&status);
+            EXPECT_EQ(status, 0);
+        }
+        EXPECT_EQ(Layout(), kDefaults);
     }
 }
 
