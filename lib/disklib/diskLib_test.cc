@@ -535,6 +535,8 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
 
     CreateChild("d.vuvu", "child.vuvu");
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("child.vuvu builds on d.vuvu"));
+    EXPECT_THAT(Shell("mkdir links; ln -s ../d.vuvu links; " + makeDisk + " --grow links/d.vuvu 4"),
+                HasSubstr("child.vuvu builds on links/d.vuvu"));
     EXPECT_THAT(Shell(makeDisk + " --grow child.vuvu 4"), HasSubstr("FAILED"));
     DiskImage newer = image;
     Scribble("child.vuvu", &newer, 2);

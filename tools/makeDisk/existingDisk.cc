@@ -73,9 +73,7 @@ bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
                disks, [&](const std::string& other) { return File_IsSameFile(other, disk); });
 }
 
-bool MaySizeChange(const std::string& path) {
-    const std::string directory =
-        File_FullPath(DiskLibPathDirectory(path)).value_or(DiskLibPathDirectory(path));
+bool MaySizeChange(const std::string& directory, const std::string& path) {
     for (const std::string& name :
          File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
         const std::string other = File_PathJoin(directory, name);
@@ -95,6 +93,14 @@ bool MaySizeChange(const std::string& path) {
         }
     }
     return true;
+}
+
+// The machine may be beside a link to its disk, or beside the disk itself.
+bool MaySizeChange(const std::string& path) {
+    const std::string linked = File_FullPath(DiskLibPathDirectory(path)).value_or("");
+    const std::string real = DiskLibPathDirectory(File_FullPath(path).value_or(path));
+    return MaySizeChange(linked, path) &&
+           (File_IsSameFile(linked, real) || MaySizeChange(real, path));
 }
 
 // ---- Copying ---------------------------------------------------------------------------------
