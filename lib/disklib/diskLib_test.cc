@@ -270,6 +270,11 @@ TEST_F(DiskLibTest, AnExtentBelongsToOneWriterWhateverDescriptorsListIt) {
         }
         EXPECT_EQ(OpenResult(other), DISKLIB_SUCCESS);
     }
+    CreateChild("flat.vuvu", "one.vuvu");  // of two machines that share what they build on
+    CreateChild("flat.vuvu", "two.vuvu");
+    const TestDisk machine = Open("one.vuvu");
+    EXPECT_EQ(OpenResult("two.vuvu"), DISKLIB_SUCCESS);
+    EXPECT_EQ(OpenResult("flat.vuvu"), locked);
 }
 
 TEST_F(DiskLibTest, ChildTakesTheAlternateIdOfItsParent) {
