@@ -200,6 +200,14 @@ bool GrowDisk(const std::string& path, uint64_t bytes) {
                 info.capacity * DISKLIB_SECTOR_SIZE >> 20);
         return false;
     }
+    if (info.createType == DISKLIB_TYPE_MONOLITHIC_SPARSE && bytes > kMaxSingleFileBytes) {
+        fprintf(
+            stderr,
+            "makeDisk: %s is a single file, which ends at %lu MB: copy it into a raw image, and "
+            "that into a larger disk\n",
+            path.c_str(), kMaxSingleFileBytes >> 20);
+        return false;
+    }
     if (!MaySizeChange(path) ||
         !Succeeded(DiskLib_GrowWithHandle(disk.get(), nullptr, sectors,
                                           DiskLibGrowGeometry::MoreCylinders, {Report, growing}),
