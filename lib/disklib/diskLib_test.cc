@@ -270,6 +270,11 @@ TEST_F(DiskLibTest, AnExtentBelongsToOneWriterWhateverDescriptorsListIt) {
         }
         EXPECT_EQ(OpenResult(other), DISKLIB_SUCCESS);
     }
+    CreateChild("flat.vuvu", "one.vuvu");  // of two machines that share what they build on
+    CreateChild("flat.vuvu", "two.vuvu");
+    const TestDisk machine = Open("one.vuvu");
+    EXPECT_EQ(OpenResult("two.vuvu"), DISKLIB_SUCCESS);
+    EXPECT_EQ(OpenResult("flat.vuvu"), locked);
 }
 
 TEST_F(DiskLibTest, ChildTakesTheAlternateIdOfItsParent) {
@@ -535,6 +540,8 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
 
     CreateChild("d.vuvu", "child.vuvu");
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("child.vuvu builds on d.vuvu"));
+    EXPECT_THAT(Shell("mkdir links; ln -s ../d.vuvu links; " + makeDisk + " --grow links/d.vuvu 4"),
+                HasSubstr("child.vuvu builds on links/d.vuvu"));
     EXPECT_THAT(Shell(makeDisk + " --grow child.vuvu 4"), HasSubstr("FAILED"));
     DiskImage newer = image;
     Scribble("child.vuvu", &newer, 2);

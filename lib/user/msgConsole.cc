@@ -18,6 +18,8 @@ namespace {
 
 constexpr size_t kLongestLine = 1024;
 
+thread_local std::string typedSoFar;  // of the answer to this thread's question
+
 void Print(const std::string& text) { MsgTerminalWrite(STDOUT_FILENO, text); }
 
 void PrintPrompt(size_t count) {
@@ -117,13 +119,13 @@ MsgHintAnswer Hint(MsgHintType type, const char*, const std::string& text) {
 }  // namespace
 
 void MsgTerminalAsk(std::span<const std::string> labels, const std::string& text) {
+    typedSoFar.clear();
     PrintQuestion(labels, text);
     PrintPrompt(labels.size());
 }
 
 std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoice, int timeoutMs) {
-    static thread_local std::string line;  // what there is of it
-    const Input input = ReadLine(&line, timeoutMs);
+    const Input input = ReadLine(&typedSoFar, timeoutMs);
     if (input == Input::NoneYet) {
         return {};
     }
@@ -131,7 +133,7 @@ std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoi
         Print("\n\n");
         return defaultChoice;
     }
-    const std::string typed = std::exchange(line, {});
+    const std::string typed = std::exchange(typedSoFar, {});
     const char* end = typed.c_str();
     uint32_t number;
     if (StrUtil_ScanUint32(&number, &end) && end[strspn(end, " \t")] == '\0' && number < count) {

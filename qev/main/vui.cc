@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "lib/config/configDB.h"
@@ -10,6 +11,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/memUtil.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
@@ -48,6 +50,7 @@ MXUserExclLock* VuiLock() {
 }
 std::vector<Dialog*> dialogs;  // on the stacks of those who wait
 int nextDialogId = 0;
+int dialogOnTerminal = 0;    // its question was printed last
 std::deque<int> unreadNews;  // nobody waits for them; oldest first
 
 int TakeDialogId() {
@@ -79,6 +82,20 @@ bool AddDialog(Dialog* dialog) {
 bool IsPending(const Dialog& dialog) {
     const ExclLockScope lock(VuiLock());
     return dialog.pending;
+}
+
+// Of several questions the latest has the terminal.
+bool HasTerminal(const Dialog& dialog) {
+    const ExclLockScope lock(VuiLock());
+    const auto latest = std::ranges::find_if(dialogs.rbegin(), dialogs.rend(),
+                                             [](const Dialog* d) { return d->pending; });
+    return latest != dialogs.rend() && *latest == &dialog;
+}
+
+// False when the question is there already.
+bool TakeTerminal(const Dialog& dialog) {
+    const ExclLockScope lock(VuiLock());
+    return std::exchange(dialogOnTerminal, dialog.id) != dialog.id;
 }
 
 // True when none is left.
@@ -283,17 +300,24 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
         labels.push_back(Msg_LocalizeString(*button));
     }
     ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
-    MsgTerminalAsk(labels, Msg_ListToString(messages));
-    do {
-        const bool isPending = IsPending(dialog);
-        QEVVmdb_PumpPoll(!isPending);  // else another one waits for its answer
-        const std::optional<unsigned> answer =
-            isPending ? MsgTerminalTakeAnswer(labels.size(), defaultButton, kTerminalWaitMs)
-                      : std::nullopt;
+    const std::string text = Msg_ListToString(messages);
+    while (IsPending(dialog)) {
+        std::optional<unsigned> answer;
+        if (HasTerminal(dialog)) {
+            if (TakeTerminal(dialog)) {
+                MsgTerminalAsk(labels, text);
+            }
+            answer = MsgTerminalTakeAnswer(labels.size(), defaultButton, kTerminalWaitMs);
+        } else {
+            Util_SleepUsec(kTerminalWaitMs * 1000);
+        }
         if (answer && IsPending(dialog)) {
             VUIDialogReply(dialog.id, static_cast<int>(*answer), VUIReplySource::Process);
+        } else {
+            QEVVmdb_PumpPoll(false);  // a callback may ask, too
         }
-    } while (!RemoveAnsweredDialogs());
+    }
+    RemoveAnsweredDialogs();
     return static_cast<unsigned>(dialog.answer);
 }
 

@@ -136,6 +136,16 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
     EXPECT_EQ(Ask(), 0u);
     actions = {[] {}, [] { Reply(lastDialog, 0); }};
     EXPECT_EQ(Ask(), 0u);
+    // One that a callback asks comes first; then the other has the terminal again.
+    std::optional<unsigned> inner;
+    actions = {[&] { type("0"); },
+               [&] {
+                   type("1\n");
+                   inner = Ask();
+                   type("0\n");
+               }};
+    EXPECT_EQ(Ask(), 0u);
+    EXPECT_EQ(inner, 1u);
     writer.Reset();
     EXPECT_EQ(Ask(), 1u);
     dup2(before.Get(), STDIN_FILENO);

@@ -10,6 +10,7 @@
 #include "qev/main/vui.h"
 #include "qev/zorad/zoradMessage.h"
 #include "qev/zorad/zoradValues.h"
+#include "zorad/modules/PowerState.h"
 
 namespace {
 
@@ -44,11 +45,20 @@ bool MayRun(const ZoradOperation& operation) {
                                : state == VM_POWERING_ON || state == VM_RUNNING;
 }
 
+// Whether only the guest itself may power off. Where it can't, it goes on.
+bool IsLeftToGuest(const ZoradRequest& request, const ZoradOperation& powerOff) {
+    MsgList messages;
+    const auto arguments =
+        ZoradMessage_UnpackArguments(powerOff, ZoradRequest_GetPayload(request), &messages);
+    return arguments && !arguments->empty() &&
+           arguments->front().number == PowerStateFields::POWER_STATE_OPERATION_REQUIRE_SOFT;
+}
+
 // The poll loop, which carries operations out, waits while the machine asks its user something.
-void EndQuestionsFor(const ZoradOperation& operation) {
+void EndQuestionsFor(const ZoradRequest& request, const ZoradOperation& operation) {
     const std::string_view name = operation.name;
     if (name == "InitiatePowerOff") {
-        VUI_EndQuestions(VUIEnd::PowerOff);
+        VUI_EndQuestions(IsLeftToGuest(request, operation) ? VUIEnd::Suspend : VUIEnd::PowerOff);
     } else if (name == "InitiateSuspend") {
         VUI_EndQuestions(VUIEnd::Suspend);
     }
@@ -59,7 +69,7 @@ void Schedule(const ZoradRequest& request, const ZoradOperation& operation, Zora
     if (operation.atOnce) {
         work(request, &operation);
     } else if (MayRun(operation)) {
-        EndQuestionsFor(operation);
+        EndQuestionsFor(request, operation);
         ZoradRequest_QueueWork(request, work, &operation);
     } else {
         Msg_AppendFormatted(

@@ -73,9 +73,7 @@ bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
                disks, [&](const std::string& other) { return File_IsSameFile(other, disk); });
 }
 
-bool MaySizeChange(const std::string& path) {
-    const std::string directory =
-        File_FullPath(DiskLibPathDirectory(path)).value_or(DiskLibPathDirectory(path));
+bool MaySizeChange(const std::string& directory, const std::string& path) {
     for (const std::string& name :
          File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
         const std::string other = File_PathJoin(directory, name);
@@ -95,6 +93,14 @@ bool MaySizeChange(const std::string& path) {
         }
     }
     return true;
+}
+
+// The machine may be beside a link to its disk, or beside the disk itself.
+bool MaySizeChange(const std::string& path) {
+    const std::string linked = File_FullPath(DiskLibPathDirectory(path)).value_or("");
+    const std::string real = DiskLibPathDirectory(File_FullPath(path).value_or(path));
+    return MaySizeChange(linked, path) &&
+           (File_IsSameFile(linked, real) || MaySizeChange(real, path));
 }
 
 // ---- Copying ---------------------------------------------------------------------------------
@@ -192,6 +198,14 @@ bool GrowDisk(const std::string& path, uint64_t bytes) {
     if (sectors <= info.capacity) {
         fprintf(stderr, "makeDisk: %s has %lu MB already\n", path.c_str(),
                 info.capacity * DISKLIB_SECTOR_SIZE >> 20);
+        return false;
+    }
+    if (info.createType == DISKLIB_TYPE_MONOLITHIC_SPARSE && bytes > kMaxSingleFileBytes) {
+        fprintf(
+            stderr,
+            "makeDisk: %s is a single file, which ends at %lu MB: copy it into a raw image, and "
+            "that into a larger disk\n",
+            path.c_str(), kMaxSingleFileBytes >> 20);
         return false;
     }
     if (!MaySizeChange(path) ||

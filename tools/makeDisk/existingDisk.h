@@ -10,6 +10,9 @@
 
 #include "lib/disklib/diskLibError.h"
 
+// A sparse file numbers its sectors with 32 bits, and its tables need some of them.
+inline constexpr uint64_t kMaxSingleFileBytes = (2ull << 40) - (1ull << 30);
+
 inline volatile sig_atomic_t interrupted;  // the user wants an end
 
 // Prints a failure behind the file's name.

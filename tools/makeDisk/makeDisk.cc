@@ -30,8 +30,6 @@ namespace {
 
 constexpr uint64_t kMegabyte = 1 << 20;
 constexpr uint64_t kGrainBytes = DISKLIB_DEFAULT_GRAIN * DISKLIB_SECTOR_SIZE;
-// A sparse file numbers its sectors with 32 bits, and its tables need some of them.
-constexpr uint64_t kMaxSingleFileBytes = (2ull << 40) - (1ull << 30);
 constexpr int kUsageStatus = 2;
 constexpr char kUsage[] =
     "usage: makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]    makes a disk, empty or from a raw image\n"
