@@ -301,44 +301,6 @@ PairRow GetPairRow(VMGIOpcode opcode) {
     }
 }
 
-// ---- Costs ------------------------------------------------------------------------------------
-
-// How much longer a processor's compiler takes for an instruction than for a plain one such as a
-// sum, which counts as one. Measured with long chains of each.
-uint32_t GetExtraCost(const VMGIInstruction& instruction) {
-    constexpr uint32_t kLong = 5, kMiddle = 2, kShort = 1;  // for each component that is written
-    uint32_t written = 0;
-    for (uint32_t i = 0; i < instruction.dstCount; i++) {
-        const VMGIEmitOperand& operand = instruction.dst[i];
-        written += operand.file == VMGI_FILE_NULL ? 0
-                   : operand.writeMask == 0       ? 4
-                                                  : std::popcount(operand.writeMask);
-    }
-    switch (instruction.opcode) {
-        case VMGI_OP_SINCOS:
-        case VMGI_OP_EX2:
-        case VMGI_OP_LG2:
-        case VMGI_OP_POW:
-        case VMGI_OP_UDIV:
-        case VMGI_OP_IDIV:
-            return written * kLong;
-        case VMGI_OP_DP2:
-        case VMGI_OP_DP3:
-        case VMGI_OP_DP4:
-            return written > 1 ? written * kLong : 0;
-        case VMGI_OP_F2I:
-        case VMGI_OP_F2U:
-            return written * kMiddle;
-        case VMGI_OP_MOVC:
-        case VMGI_OP_CMP:
-        case VMGI_OP_IMUL:
-        case VMGI_OP_UMUL:
-            return written * kShort;
-        default:
-            return 0;
-    }
-}
-
 // ---- Textures ---------------------------------------------------------------------------------
 
 GLSLDimension ToDimension(uint32_t resource) {
@@ -439,6 +401,53 @@ std::string Swizzle(uint8_t swizzle) {
         text += "xyzw"[swizzle >> 2 * i & 3];
     }
     return text;
+}
+
+// ---- Costs ------------------------------------------------------------------------------------
+
+// How much longer a processor's compiler takes for an instruction than for a plain one such as a
+// sum, which counts as one. Measured with long chains of each.
+uint32_t GetExtraCost(const VMGIInstruction& instruction) {
+    constexpr uint32_t kLong = 5, kMiddle = 2, kShort = 1;  // for each component that is written
+    uint32_t written = 0;
+    for (uint32_t i = 0; i < instruction.dstCount; i++) {
+        const VMGIEmitOperand& operand = instruction.dst[i];
+        written += operand.file == VMGI_FILE_NULL ? 0
+                   : operand.writeMask == 0       ? 4
+                                                  : std::popcount(operand.writeMask);
+    }
+    if (const std::optional<TextureOp> op = GetTextureOp(instruction.opcode)) {
+        constexpr uint32_t kFiltered = 6;
+        return op->op == GLSL_LOAD ? kShort : kFiltered;
+    }
+    switch (instruction.opcode) {
+        case VMGI_OP_SINCOS:
+        case VMGI_OP_EX2:
+        case VMGI_OP_LG2:
+        case VMGI_OP_POW:
+        case VMGI_OP_UDIV:
+        case VMGI_OP_IDIV:
+            return written * kLong;
+        case VMGI_OP_DP2:
+        case VMGI_OP_DP3:
+        case VMGI_OP_DP4:
+            return written > 1 ? written * kLong : 0;
+        case VMGI_OP_F2I:
+        case VMGI_OP_F2U:
+            return written * kMiddle;
+        case VMGI_OP_MOVC:
+        case VMGI_OP_CMP:
+        case VMGI_OP_IMUL:
+        case VMGI_OP_UMUL:
+            return written * kShort;
+        case VMGI_OP_UMAD:
+        case VMGI_OP_SHL:
+        case VMGI_OP_ISHR:
+        case VMGI_OP_USHR:
+            return kShort;
+        default:
+            return 0;
+    }
 }
 
 // ---- The translation --------------------------------------------------------------------------
