@@ -14,7 +14,6 @@
 #include "devices/svga/testing/svga3dGuest.h"
 #include "lib/svga/sDraw.h"
 #include "lib/svga/svga3dBlt.h"
-#include "mks/renderers/gl/surfaces/glFormat.h"
 #include "mks/renderers/gl/testing/glTest.h"
 
 namespace {
@@ -124,9 +123,7 @@ class SVGAContents : public svga3dDriver::Driver<svga3dGuest::Guest> {
                                       .extent = desc.extent,
                                       .arraySize = 1};
             entry.SetFlags(desc.flags);
-            // OpenGL has no room for half pairs of pixels at the end of smaller levels.
-            const bool hasHalfPairs = GLFormat_HasPairs(desc.format) && desc.numMipLevels > 1;
-            if (!IsRounded(desc.format) && !hasHalfPairs && SVGASurface_IsActiveDesc(0, entry)) {
+            if (!IsRounded(desc.format) && SVGASurface_IsActiveDesc(0, entry)) {
                 surfaces.push_back(desc);
             }
         }

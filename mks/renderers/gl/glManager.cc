@@ -258,7 +258,7 @@ void FillGLSLTarget() {
     target.stopsLoops = glManager.drawsWithProcessor && vmGL_ARB_buffer_storage.present;
     target.buggyUndefined =  // with conversions of bits
         glManager.drawsWithProcessor && (target.version400 || target.shaderBitEncoding);
-    target.buggyStrips = target.slowDivision = glManager.drawsWithProcessor;
+    target.buggyStrips = target.slowDivision = target.slowCompiler = glManager.drawsWithProcessor;
 }
 
 bool StartModules() {

@@ -294,6 +294,22 @@ TEST_P(GLCompilerTest, DivisionsAreLimited) {
     EXPECT_EQ(Run(DivisionShader(4000)), (Words{0, 0, 0, 0}));
 }
 
+TEST_P(GLCompilerTest, LongInstructionsAreLimited) {
+    const auto run = [&](uint32_t count) {
+        return Run(SM4Stream(
+            SM4_PS_4_0,
+            {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+             SM4Instr(SM4_OP_DCL_TEMPS, {2}),
+             SM4Repeat(count, SM4Instr(SM4_OP_SINCOS,
+                                       {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Dst(SM4_OPERAND_TEMP), 1,
+                                        SM4Src(SM4_OPERAND_TEMP), 1})),
+             SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 1}),
+             SM4Instr(SM4_OP_RET)}));
+    };
+    EXPECT_NE(run(10), (Words{0, 0, 0, 0}));
+    EXPECT_EQ(run(1000), (Words{0, 0, 0, 0}));
+}
+
 TEST_P(GLCompilerTest, OthersHaveTheLockMeanwhile) {
     state_.stages[1].shaderId = DefineShader(1, DivisionShader(80));
     SVGA3dState_MarkAllChanged(&dirty_);

@@ -46,7 +46,9 @@ size_t textBytes = 0;  // of all programs
 // make room for others.
 constexpr size_t kMostText = 4 << 20;
 constexpr size_t kMostTextWithGPU = 64 << 20;
-constexpr size_t kLongText = 16 << 10;  // a few hundred instructions
+// Of a program that the driver compiles for a tenth of a second or more.
+constexpr size_t kLongText = 16 << 10;
+constexpr uint32_t kLongCost = 250;
 
 // The key of the last draw, and its program while nothing that matters has changed.
 GLShaderProgramKey drawKey;
@@ -839,7 +841,12 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
             MakeRoom();
             const GLCompilingScope scope(true);
             std::unique_ptr<GLShaderProgram> program = CreateProgram(drawKey);
-            program->isLong = glManager.drawsWithProcessor && program->textBytes > kLongText;
+            program->isLong =
+                glManager.drawsWithProcessor &&
+                (program->textBytes > kLongText ||
+                 std::ranges::any_of(drawKey.stages, [](const GLShaderObject* shader) {
+                     return shader && shader->stage.compileCost > kLongCost;
+                 }));
             textBytes += program->textBytes;
             current = program.get();
             programs.emplace(drawKey, std::move(program));

@@ -16,10 +16,9 @@
 namespace {
 
 constexpr uint32_t kMaxInstructions = 8192;
-// What compilers do in some ten seconds, with each function wherever it is called.
+// With each function wherever it is called. Compilers for processors take seconds for half of it.
 constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;
-constexpr uint32_t kDivisionCost = 7;  // of one component, in instructions
-constexpr size_t kMaxDepth = 24;       // of blocks, for the drivers' compilers
+constexpr size_t kMaxDepth = 24;  // of blocks, for the drivers' compilers
 constexpr size_t kMaxSignature = 32;
 
 std::string Number(uint32_t value) { return std::to_string(value); }
@@ -402,6 +401,53 @@ std::string Swizzle(uint8_t swizzle) {
         text += "xyzw"[swizzle >> 2 * i & 3];
     }
     return text;
+}
+
+// ---- Costs ------------------------------------------------------------------------------------
+
+// How much longer a processor's compiler takes for an instruction than for a plain one such as a
+// sum, which counts as one. Measured with long chains of each.
+uint32_t GetExtraCost(const VMGIInstruction& instruction) {
+    constexpr uint32_t kLong = 5, kMiddle = 2, kShort = 1;  // for each component that is written
+    uint32_t written = 0;
+    for (uint32_t i = 0; i < instruction.dstCount; i++) {
+        const VMGIEmitOperand& operand = instruction.dst[i];
+        written += operand.file == VMGI_FILE_NULL ? 0
+                   : operand.writeMask == 0       ? 4
+                                                  : std::popcount(operand.writeMask);
+    }
+    if (const std::optional<TextureOp> op = GetTextureOp(instruction.opcode)) {
+        constexpr uint32_t kFiltered = 6;
+        return op->op == GLSL_LOAD ? kShort : kFiltered;
+    }
+    switch (instruction.opcode) {
+        case VMGI_OP_SINCOS:
+        case VMGI_OP_EX2:
+        case VMGI_OP_LG2:
+        case VMGI_OP_POW:
+        case VMGI_OP_UDIV:
+        case VMGI_OP_IDIV:
+            return written * kLong;
+        case VMGI_OP_DP2:
+        case VMGI_OP_DP3:
+        case VMGI_OP_DP4:
+            return written > 1 ? written * kLong : 0;
+        case VMGI_OP_F2I:
+        case VMGI_OP_F2U:
+            return written * kMiddle;
+        case VMGI_OP_MOVC:
+        case VMGI_OP_CMP:
+        case VMGI_OP_IMUL:
+        case VMGI_OP_UMUL:
+            return written * kShort;
+        case VMGI_OP_UMAD:
+        case VMGI_OP_SHL:
+        case VMGI_OP_ISHR:
+        case VMGI_OP_USHR:
+            return kShort;
+        default:
+            return 0;
+    }
 }
 
 // ---- The translation --------------------------------------------------------------------------
@@ -1158,14 +1204,7 @@ void Translation::Translate(const VMGIInstruction& instruction) {
     if (opcode >= VMGI_OPCODE_COUNT || TranslateFlow(instruction)) {
         return;
     }
-    if (target_.slowDivision && (opcode == VMGI_OP_UDIV || opcode == VMGI_OP_IDIV)) {
-        uint8_t written = 0;
-        for (uint32_t i = 0; i < instruction.dstCount; i++) {
-            written |= instruction.dst[i].file == VMGI_FILE_NULL ? 0 : instruction.dst[i].writeMask;
-        }
-        functions_[function_].instructions +=
-            static_cast<uint32_t>(std::popcount(written)) * kDivisionCost;
-    }
+    functions_[function_].instructions += target_.slowCompiler ? GetExtraCost(instruction) : 0;
     const auto call = [&](const char* name) {
         std::string text = std::string(name) + "(";
         for (uint32_t i = 0; i < instruction.srcCount; i++) {
@@ -1261,8 +1300,9 @@ void Translation::Run(VMGIReader* reader) {
         Warning("%s: Control flow stack too deep, blanking the shader.\n", "TranslateBody");
         return;
     }
-    if (CountInlined(kMainFunction) > kMaxInlined) {
-        Warning("%s: Too many calls or divisions, blanking the shader.\n", "TranslateBody");
+    stage_.compileCost = CountInlined(kMainFunction);
+    if (stage_.compileCost > (target_.slowCompiler ? kMaxInlined / 2 : kMaxInlined)) {
+        Warning("%s: Too many calls or long instructions, blanking the shader.\n", "TranslateBody");
         return;
     }
     stage_.declarations = std::move(declarations_);

@@ -66,6 +66,8 @@ struct GLSLTarget {
     // It makes each division with the processor's own, one lane after the other, and takes minutes
     // for some hundreds.
     bool slowDivision = false;
+    // It makes code of the processor, and takes long for what that has no instruction for.
+    bool slowCompiler = false;
 };
 
 // ---- A translated stage -----------------------------------------------------------------------
@@ -175,7 +177,8 @@ struct GLShaderVMGIStage {
 
     uint32_t clipDistanceMask = 0;  // of the distances that it writes
     bool hasLoops = false;
-    uint32_t numSamples = 0;  // instructions that read textures
+    uint32_t numSamples = 0;   // instructions that read textures
+    uint32_t compileCost = 0;  // in plain instructions, for a compiler that makes processor code
     bool hidesValues = false;
     bool usesPrimitiveId = false;
     bool writesDepth = false;
