@@ -351,6 +351,8 @@ void Compiler::Enter(uint64_t key, const uint8_t* code) {
     }
     set.code[place - set.keys] = code;
     *place = key;
+    // The old code may have left the set long ago, and then doesn't lead to the new one.
+    storage_->recent[key % kRecentCode] = {};
 }
 
 bool Compiler::Compile(const Source& source) {

@@ -69,8 +69,8 @@ inline constexpr size_t kCodeSets = 8192;
 inline constexpr unsigned kCodeSetShift = 13;
 
 // In front of that table, for jumps whose target is known only when they run: mostly returns. It is
-// dense enough for the host's nearest cache. An entry may outlive that of the table, since old code
-// leads to new one and nothing but Clear drops any.
+// dense enough for the host's nearest cache. An entry may outlive that of the table, since nothing
+// but Clear drops code. It goes when its block is compiled anew.
 struct RecentCode {
     uint64_t key;
     const uint8_t* code;

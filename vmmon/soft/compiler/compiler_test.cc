@@ -48,6 +48,14 @@ class Sequences {
                    IsIn(row.opcode & ~3u, {0x6C, 0xE4, 0xEC});  // ports
         });
         StartAnew();
+        kicker_ = std::jthread([this](std::stop_token stop) {
+            while (!stop.stop_requested()) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                const std::lock_guard guard(lock_);
+                compiled_->Engine().Kick(0);
+                interpreted_->Engine().Kick(0);
+            }
+        });
     }
 
     // Returns what differs.
@@ -86,14 +94,7 @@ class Sequences {
     std::mutex lock_;  // guards the pointers against the kicker
     std::unique_ptr<SmallGuest> compiled_;
     std::unique_ptr<SmallGuest> interpreted_;
-    std::jthread kicker_{[this](std::stop_token stop) {
-        while (!stop.stop_requested()) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            const std::lock_guard guard(lock_);
-            compiled_->Engine().Kick(0);
-            interpreted_->Engine().Kick(0);
-        }
-    }};
+    std::jthread kicker_;
 };
 
 uint64_t Sequences::RandomWord() {
