@@ -56,7 +56,7 @@ void WriteAll(const Piece& piece) {
 }
 
 void Run() {
-    pthread_setname_np(pthread_self(), "qev-terminal");
+    pthread_setname_np(pthread_self(), "terminal");
     Terminal& terminal = GetTerminal();
     std::unique_lock lock(terminal.mutex);
     for (;;) {

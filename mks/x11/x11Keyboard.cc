@@ -47,14 +47,15 @@ struct FreeMap {
 };
 using ModifierMap = std::unique_ptr<XModifierKeymap, FreeMap>;
 
-// Under the MKS lock.
+// Under the MKS lock. It is never destroyed: a process may end with the host's keys in its hands,
+// when the locks of Xlib's calls are gone.
 struct Keyboard {
     bool isGrabbed = false;
     std::optional<int> repeatAtPowerOn;  // AutoRepeatModeOn or Off, read at the first grab
     int repeatAtGrab = 0;
     ModifierMap modifiers;  // the host's, while another one is set
 };
-Keyboard keyboard;
+Keyboard& keyboard = *new Keyboard;
 
 void LogKeyboard(const char* text) { MKS_LogArea(mks.config.logLevelKeyboard, 2, "%s\n", text); }
 
