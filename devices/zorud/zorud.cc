@@ -2,10 +2,8 @@
 // that has one is refused. A product with RDMA would call ZORUD_Create instead (zorudAdapter.cc).
 #include "devices/zorud/zorudInt.h"
 #include "lib/adapterTable/adapterRows.h"
-#include "lib/config/configDB.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/hwversionQEV.h"
 #include "vmcore/deviceCensus.h"
 #include "vmcore/loader/monitorModules.h"
 #include "vmcore/sharedArea.h"

@@ -14,7 +14,6 @@
 #include "mks/input/mksKeyboard.h"
 #include "mks/main/mksLocks.h"
 #include "mks/main/mksQEV.h"
-#include "mks/main/mksQEVInt.h"
 #include "mks/main/mksRemoteMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "qev/calls/graphics.h"
