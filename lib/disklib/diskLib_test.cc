@@ -255,7 +255,14 @@ TEST_F(DiskLibTest, AnExtentBelongsToOneWriterWhateverDescriptorsListIt) {
     Create("sparse.vuvu", DiskLibMonolithicSparse{});
     std::filesystem::copy_file(Path("flat.vuvu"), Path("second.vuvu"));
     std::filesystem::create_symlink("sparse.vuvu", Path("link.vuvu"));
+    std::filesystem::create_hard_link(Path("sparse.vuvu"), Path("name.vuvu"));
+    Create("split.vuvu", DiskLibSplitFlat{});
+    std::string text = ReadFile("split.vuvu");
+    std::filesystem::create_hard_link(Path("split-f001.vuvu"), Path("split-g001.vuvu"));
+    WriteFile("splitToo.vuvu", text.replace(text.find("-f001"), 5, "-g001"));
     for (const auto& [one, other] : {std::pair("flat.vuvu", "second.vuvu"),
+                                     {"sparse.vuvu", "name.vuvu"},
+                                     {"split.vuvu", "splitToo.vuvu"},
                                      {"sparse.vuvu", "link.vuvu"},
                                      {"link.vuvu", "sparse.vuvu"}}) {
         SCOPED_TRACE(one);
