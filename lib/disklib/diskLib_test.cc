@@ -532,7 +532,9 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
     ASSERT_THAT(Shell(makeDisk + " d.vuvu 2"), IsEmpty());
     DiskImage image(2 * kMegabyte);
     Scribble("d.vuvu", &image, 1);
-    ASSERT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), IsEmpty());
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), HasSubstr("no machine's file is beside"));
+    Shell("mkdir machine; touch machine/m.qev");
+    ASSERT_THAT(Shell(makeDisk + " --grow d.vuvu 3 machine/m.qev"), IsEmpty());
     image.resize(3 * kMegabyte);
     EXPECT_TRUE(Holds("d.vuvu", image));
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), HasSubstr("has 3 MB already\nFAILED"));
@@ -540,6 +542,17 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
     const std::string machine =
         "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
         "sata0:0.fileName = \"d.vuvu\"\ncheckpoint.vmState = \"m.vmss\"\n";
+    // Its snapshots' disks are beside its file or, by name, anywhere.
+    CreateChild("d.vuvu", "machine/between.vuvu");
+    CreateChild("machine/between.vuvu", "machine/child.vuvu");
+    Shell("mkdir far; mv machine/*.vuvu far");
+    WriteFile("machine/m.qev",
+              "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+              "sata0:0.fileName = \"../far/child.vuvu\"\n");
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4 machine/m.qev"),
+                HasSubstr("far/child.vuvu builds on d.vuvu"));
+    Shell("rm -r far machine");
+
     WriteFile("m.qev", machine);
     WriteFile("m.vmss", "state");
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("m.qev is suspended"));
