@@ -26,6 +26,7 @@
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/diskBranch.h"
 #include "qev/calls/diskWipe.h"
+#include "qev/calls/sharedFolders.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/hotExtend.h"
 #include "qev/main/config/configLayers.h"
@@ -119,6 +120,7 @@ struct ShrinkJob {
     std::optional<DiskLibShrinkSteps> steps;   // of the next one
     std::chrono::steady_clock::duration stop;  // how long the guest was stopped last
     bool started = false;
+    int hangs = 0;  // how often in a row the guest has been found waiting for the host's files
     WorkerGroup* worker = nullptr;
 
     std::atomic<int> percent = 0;
@@ -331,11 +333,20 @@ void StunForShrink() {
     isStunForShrink = false;
 }
 
+// A guest whose request for a shared folder hangs can't be stopped before that has failed. It goes
+// on with it, and the shrink waits or is given up.
 void StopGuestForShrink(void*) {
     constexpr int64_t kRetryUs = 100'000;
-    if (shrinkJob->cancelled) {
+    constexpr int kMostRetries = 100;
+    ShrinkJob* const job = shrinkJob.get();
+    const bool filesHang = GuestWork_IsLate();
+    job->hangs = filesHang ? job->hangs + 1 : 0;
+    if (job->hangs > kMostRetries) {
+        job->error = DiskLib_FirstError(job->error, DISKLIB_BUSY);
         CancelShrink();
-    } else if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE) {
+    } else if (job->cancelled) {
+        CancelShrink();
+    } else if (filesHang || (job->started && Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE)) {
         Poll_CallbackRTime(StopGuestForShrink, nullptr, kRetryUs, false, nullptr);
     } else {
         StunForShrink();
@@ -374,7 +385,7 @@ void StartShrink(const ZoradRequest& request, const std::optional<std::string>& 
     shrinkJob = std::make_unique<ShrinkJob>();
     shrinkJob->request = request;
     shrinkJob->label = label;
-    StunForShrink();
+    StopGuestForShrink(nullptr);
 }
 
 // ---- Wiping ------------------------------------------------------------------------------------
@@ -686,7 +697,7 @@ void DiskClassShrinkForGuest() {
     shrinkJob->progress = Msg_LazyProgressStart(
         true, "@&!*@*@(msg.disk.shrinkAllStatus)Shrinking the virtual disks.");
     Poll_CallbackRTime(ShowShrinkProgress, nullptr, kProgressUs, true, nullptr);
-    StunForShrink();
+    StopGuestForShrink(nullptr);
 }
 
 void DiskClassWatchStuns() { Checkpoint_AddStunNotifier(GiveWayToStun); }

@@ -815,7 +815,6 @@ std::unique_ptr<PCIPluginDevice> DeviceIfAlloc(const std::string& name, uint32_t
     }
     device->block->adapter = adapter;
     device->lock = MX_CreateBoundRecLock(&device->block->lock, kFirstLockRank + adapter);
-    device->lockAfterVMLock = true;
     PhysMem_RegisterDeviceLock(device->lock, true);
     device->checkpointOps = &kCheckpointOps;
     return device;

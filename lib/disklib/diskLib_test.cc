@@ -255,7 +255,14 @@ TEST_F(DiskLibTest, AnExtentBelongsToOneWriterWhateverDescriptorsListIt) {
     Create("sparse.vuvu", DiskLibMonolithicSparse{});
     std::filesystem::copy_file(Path("flat.vuvu"), Path("second.vuvu"));
     std::filesystem::create_symlink("sparse.vuvu", Path("link.vuvu"));
+    std::filesystem::create_hard_link(Path("sparse.vuvu"), Path("name.vuvu"));
+    Create("split.vuvu", DiskLibSplitFlat{});
+    std::string text = ReadFile("split.vuvu");
+    std::filesystem::create_hard_link(Path("split-f001.vuvu"), Path("split-g001.vuvu"));
+    WriteFile("splitToo.vuvu", text.replace(text.find("-f001"), 5, "-g001"));
     for (const auto& [one, other] : {std::pair("flat.vuvu", "second.vuvu"),
+                                     {"sparse.vuvu", "name.vuvu"},
+                                     {"split.vuvu", "splitToo.vuvu"},
                                      {"sparse.vuvu", "link.vuvu"},
                                      {"link.vuvu", "sparse.vuvu"}}) {
         SCOPED_TRACE(one);
@@ -525,7 +532,9 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
     ASSERT_THAT(Shell(makeDisk + " d.vuvu 2"), IsEmpty());
     DiskImage image(2 * kMegabyte);
     Scribble("d.vuvu", &image, 1);
-    ASSERT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), IsEmpty());
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), HasSubstr("no machine's file is beside"));
+    Shell("mkdir machine; touch machine/m.qev");
+    ASSERT_THAT(Shell(makeDisk + " --grow d.vuvu 3 machine/m.qev"), IsEmpty());
     image.resize(3 * kMegabyte);
     EXPECT_TRUE(Holds("d.vuvu", image));
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), HasSubstr("has 3 MB already\nFAILED"));
@@ -533,6 +542,17 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
     const std::string machine =
         "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
         "sata0:0.fileName = \"d.vuvu\"\ncheckpoint.vmState = \"m.vmss\"\n";
+    // Its snapshots' disks are beside its file or, by name, anywhere.
+    CreateChild("d.vuvu", "machine/between.vuvu");
+    CreateChild("machine/between.vuvu", "machine/child.vuvu");
+    Shell("mkdir far; mv machine/*.vuvu far");
+    WriteFile("machine/m.qev",
+              "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+              "sata0:0.fileName = \"../far/child.vuvu\"\n");
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4 machine/m.qev"),
+                HasSubstr("far/child.vuvu builds on d.vuvu"));
+    Shell("rm -r far machine");
+
     WriteFile("m.qev", machine);
     WriteFile("m.vmss", "state");
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("m.qev is suspended"));

@@ -141,6 +141,17 @@ TEST_F(HostDevice, AMountedFileSystemIsNotWrittenTo) {
     EXPECT_EQ(OpenResult("a.vuvu"), DISKLIB_SUCCESS);
 }
 
+TEST_F(HostDevice, ADeviceHasOneWriterWhateverDescriptorsListIt) {
+    Create("a.vuvu", DiskLibFullDevice{device_}, 0);
+    Create("b.vuvu", DiskLibFullDevice{device_}, 0);
+    {
+        const TestDisk writer = Open("a.vuvu");
+        EXPECT_EQ(OpenResult("b.vuvu"), DISKLIB_RAWDISKINUSE);
+        EXPECT_EQ(OpenResult("b.vuvu", kReadOnly), DISKLIB_SUCCESS);
+    }
+    EXPECT_EQ(OpenResult("b.vuvu"), DISKLIB_SUCCESS);
+}
+
 TEST_F(HostDevice, TheGuestReachesOnlyTheSelectedPartition) {
     constexpr uint64_t kOwnStart = 8192;
     constexpr uint64_t kOwnSize = 4096;

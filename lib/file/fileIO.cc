@@ -11,6 +11,7 @@
 #include <cstring>
 #include <utility>
 
+#include "lib/file/contentsLock.h"
 #include "lib/file/file.h"
 #include "lib/file/fileInt.h"
 #include "lib/file/fileOwner.h"
@@ -110,6 +111,17 @@ int OpenUnlessFifo(const std::string& path, int openFlags, mode_t mode) {
     return Posix_Open(path, openFlags, mode);
 }
 
+// The lock belongs to this descriptor, not to the process, and ends with it. False when another has
+// the file; one that can't be locked counts as free.
+bool LockContents(const FileIODescriptor& file) {
+    struct stat status;
+    struct flock whole = {};
+    whole.l_type = file.flags & FIO_WRITE ? F_WRLCK : F_RDLCK;
+    return fstat(file.fd.Get(), &status) != 0 || !S_ISREG(status.st_mode) ||
+           File_IsRemote(file.fileName) || fcntl(file.fd.Get(), F_OFD_SETLK, &whole) == 0 ||
+           (errno != EAGAIN && errno != EACCES);
+}
+
 }  // namespace
 
 FileIOResult FileSizesOfStat(int result, const struct stat& status, int64_t* logicalSize,
@@ -184,6 +196,10 @@ FileIOResult FileIO_Create(FileIODescriptor* file, const std::string& path, uint
     }
     if (!opened.fd) {
         return OpenFailure("FILE:open error on %s: %s\n", path);
+    }
+    if ((flags & FIO_LOCK_CONTENTS) && !LockContents(opened)) {
+        Log("FILE: '%s' is locked, perhaps by another of its names.\n", path.c_str());
+        return FIO_LOCK_FAILED;
     }
     if (action != FIO_ACT_OPEN) {
         FileOwner_Give(opened.fd.Get());

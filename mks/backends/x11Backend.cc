@@ -4,6 +4,7 @@
 // an X image, the store: in memory that the server shares, where it can, else in our own, which
 // goes through the connection. The server draws from the store at any time later, so a surface
 // itself, which changes meanwhile, can't be handed to it.
+#include <poll.h>
 #include <sys/ipc.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
@@ -90,6 +91,7 @@ class Store {
     bool AllocatePrivate(Visual* visual, const PixmapFormat& format);
 
     const StoreSize& Size() const { return size_; }
+    bool IsShared() const { return isAttached_; }
     uint8_t* Data() { return reinterpret_cast<uint8_t*>(image_->data); }
     void Clear() { memset(image_->data, 0, size_.NumBytes()); }
 
@@ -175,6 +177,8 @@ struct Entry {
     Window child = kXNone;
     GC gc = nullptr;
     std::unique_ptr<Store> store;  // while the window is rendering
+    uint64_t askedSerial = 0;      // of the last request that the server answers
+    bool isAsked = false;          // for a picture that is still to be sent
 };
 
 struct Backend {
@@ -397,6 +401,51 @@ void CopyToStore(const PixmapFormat& format, const MKSRenderImageMap& surface, c
         static_cast<uint32_t>(Rect_Width(box)), static_cast<uint32_t>(Rect_Height(box)));
 }
 
+// Another client may have the server to itself, such as a window manager whose menu is open.
+// Requests then fill the connection, and the one that finds it full waits, with all who need the
+// locks of the MKS. So there is one picture on the way at most, and one that goes through the
+// connection isn't sent before the server has answered.
+//
+// The answer is an event for ourselves: with that, or any later one, the library learns how far the
+// server is.
+void AskForAnswer(const Backend& backend, Entry* entry) {
+    const MKSXlibDisplayScope lock(backend.display);
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = entry->child;
+    event.xclient.message_type = XA_INTEGER;
+    event.xclient.format = 32;
+    entry->askedSerial = MKSXlib_NextRequest(backend.display);
+    MKSXlib_XSendEvent(backend.display, entry->child, kXFalse, NoEventMask, &event);
+    MKSXlib_XFlush(backend.display);
+}
+
+bool HasAnswered(const Backend& backend, const Entry& entry) {
+    const auto isBehind = [&] {
+        return MKSXlib_LastKnownRequestProcessed(backend.display) < entry.askedSerial;
+    };
+    if (isBehind()) {
+        MKSXlib_XEventsQueued(backend.display, QueuedAfterReading);
+    }
+    return !isBehind();
+}
+
+// False when there is no answer yet: then the picture waits for a later frame.
+bool MaySendPicture(const Backend& backend, Entry* entry) {
+    constexpr int kPatienceMs = 5;  // servers of this host need less than one
+    if (entry->store->IsShared()) {
+        return HasAnswered(backend, *entry);
+    }
+    if (!entry->isAsked) {
+        AskForAnswer(backend, entry);
+        entry->isAsked = true;
+        pollfd connection = {.fd = MKSXlib_ConnectionNumber(backend.display), .events = POLLIN};
+        poll(&connection, 1, kPatienceMs);
+    }
+    entry->isAsked = !HasAnswered(backend, *entry);
+    return !entry->isAsked;
+}
+
 bool Present(const SWBWindow& window, uint32_t surface, const miRegion& region) {
     Backend& backend = GetBackend();
     const ExclLockScope lock(backend.lock);
@@ -408,6 +457,9 @@ bool Present(const SWBWindow& window, uint32_t surface, const miRegion& region) 
         Log("X11-Backend: Unable to update x11Window without a backing store: mksWindowID=%d\n",
             window.id);
         return true;
+    }
+    if (!MaySendPicture(backend, entry)) {
+        return false;
     }
     MKSRenderImageMap map;
     mksRenderOps.numMapped++;
@@ -424,6 +476,9 @@ bool Present(const SWBWindow& window, uint32_t surface, const miRegion& region) 
     mksRenderOps.numMapped--;
     if (miBox part; Rect_Intersect(&part, miRegionExtents(&region), valid)) {
         entry->store->Put(entry->child, entry->gc, part);
+        if (entry->store->IsShared()) {
+            AskForAnswer(backend, entry);
+        }
         MKSXlib_XFlush(backend.display);
     }
     return true;

@@ -392,6 +392,12 @@ std::string SourceOf(const std::string& address, bool isStranger) {
     return address;
 }
 
+// It may yet give a wrong password.
+bool IsUndecided(const Console& console) {
+    return console.isLive && console.backend != nullptr &&
+           VNCBackend_GetStage(console.backend) != VNCStage::InSession;
+}
+
 // Whoever hasn't got past the handshake makes room: else clients without the password could keep
 // everybody out. It is one from where most of them are, there rather a silent one than one that
 // somebody may be typing the password for, and of these the oldest. False when all are in use.
@@ -402,8 +408,7 @@ bool MakeRoom(uint32_t limit) {
     }
     std::map<std::string_view, std::vector<const Console*>> waiting;
     for (const Console& console : consoles) {
-        if (console.isLive && console.backend != nullptr &&
-            VNCBackend_GetStage(console.backend) != VNCStage::InSession) {
+        if (IsUndecided(console)) {
             waiting[console.source].push_back(&console);
         }
     }
@@ -441,6 +446,9 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
     const bool isStranger = console.source == MKSConsoleSource::Port &&
                             TcpPeer_Find(AsyncSocket_GetFd(asock)) == TcpPeer::Stranger;
     const std::string source = SourceOf(console.address, isStranger);
+    const auto undecided = std::ranges::count_if(remoteMgr.consoles, [&](const Console& it) {
+        return it.source == source && IsUndecided(it);
+    });
     const uint64_t id = remoteMgr.nextId++;
     {
         const ExclLockScope lock(consoleLock);
@@ -456,12 +464,13 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
     }
     const int socketId = AsyncSocket_GetID(asock);
     const int fd = AsyncSocket_GetFd(asock);
-    VNCBackend* const backend = VNCBackendConstruct(
-        asock, {.consoleId = id,
-                .isLocal = console.isLocal,
-                .key = remoteMgr.key,
-                .refusal = isStranger && !remoteMgr.key ? kNotForOthers : "",
-                .greetingDelayUs = remoteMgr.guard.DelayUs(source, MKS_NowUs())});
+    VNCBackend* const backend =
+        VNCBackendConstruct(asock, {.consoleId = id,
+                                    .isLocal = console.isLocal,
+                                    .key = remoteMgr.key,
+                                    .refusal = isStranger && !remoteMgr.key ? kNotForOthers : "",
+                                    .greetingDelayUs = remoteMgr.guard.TakeDelayUs(
+                                        source, static_cast<unsigned>(undecided), MKS_NowUs())});
     if (backend == nullptr) {
         Warning("SOCKET %d (%d) failed to create VNCBackend!\n", socketId, fd);
         const ExclLockScope lock(consoleLock);

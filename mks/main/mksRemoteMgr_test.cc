@@ -371,9 +371,27 @@ TEST(MKSPasswordGuard, AnswersLaterAndLater) {
         } else if (step.event == Right) {
             guard.NoteRight("somebody");
         }
-        EXPECT_EQ(guard.DelayUs("somebody", nowUs), step.delayMs * 1000LL) << nowUs;
-        EXPECT_EQ(guard.DelayUs("another", nowUs), 0);
+        MKSPasswordGuard asked = guard;
+        EXPECT_EQ(asked.TakeDelayUs("somebody", 0, nowUs), step.delayMs * 1000LL) << nowUs;
+        EXPECT_EQ(asked.TakeDelayUs("another", 0, nowUs), 0);
     }
+}
+
+// However many connections are opened at one moment, and closed again.
+TEST(MKSPasswordGuard, GreetsParallelConnectionsOneByOne) {
+    constexpr int64_t kSecondUs = 1'000'000;
+    constexpr unsigned kConnections = 40;
+    MKSPasswordGuard guard;
+    std::vector<int64_t> delaysUs;
+    for (unsigned i = 0; i < kConnections; i++) {
+        delaysUs.push_back(guard.TakeDelayUs("attacker", i, 0));
+    }
+    EXPECT_LE(std::ranges::count_if(delaysUs, [](int64_t us) { return us < 30 * kSecondUs; }), 12);
+    EXPECT_GE(std::set(delaysUs.begin(), delaysUs.end()).size(), kConnections - 10);
+    for (unsigned i = 0; i < 1000; i++) {
+        EXPECT_LE(guard.TakeDelayUs("attacker", kConnections, 0), 120 * kSecondUs);
+    }
+    EXPECT_EQ(guard.TakeDelayUs("owner", 3, 0), 0);
 }
 
 TEST_F(RemoteDisplay, FollowsItsSettings) {

@@ -162,6 +162,13 @@ class X11Test : public ScreenTest {
         MKSX_ProcessEvents();
     }
 
+    // A picture waits for a later frame, for which the compositor asks, until the server is ready.
+    static void ShowFrame() {
+        RunFrame();
+        HandleEvents();
+        RunFrame();
+    }
+
     // What a program prints, while events are handled.
     static std::string Run(const std::string& command) {
         const TestDirectory directory;
@@ -206,11 +213,11 @@ TEST_F(X11Test, WindowsShowTheGuest) {
         SCOPED_TRACE(std::string(test.screen) + test.protocol);
         START_OR_SKIP(test.screen, test.protocol);
         DefineWindow(100, 60);
-        RunFrame();
+        ShowFrame();
         const uint32_t surface = SWBScreenComp_GetBackingSurface(0);
         mksRenderOps.active.FillRect({surface, 0, 0}, kBlue, {90, 50, 10, 10});
         SWBScreenComp_AddDamage(0, {90, 50, 100, 60});
-        RunFrame();
+        ShowFrame();
         EXPECT_THAT(capturedLog, HasSubstr(test.log));
         EXPECT_EQ(ShownPixel(95, 55), test.blue);
         EXPECT_NE(ShownPixel(80, 55), test.blue);
@@ -227,7 +234,7 @@ TEST_F(X11Test, TheMachineOutlivesItsServer) {
     START_OR_SKIP("640x480x24");
     MakeScreen(0, {0, 0}, 64, 48, kBlue);
     DefineWindow(64, 48);
-    RunFrame();
+    ShowFrame();
     EXPECT_EQ(ShownPixel(1, 1), kBlue);
 
     server_->Kill();
@@ -249,7 +256,7 @@ TEST_F(X11Test, TheMachineOutlivesItsServer) {
     MKSXlib_XCloseDisplay(std::exchange(ui_, nullptr));
     ASSERT_TRUE(Start("640x480x24"));
     DefineWindow(64, 48);
-    RunFrame();
+    ShowFrame();
     EXPECT_EQ(ShownPixel(1, 1), kBlue);
 }
 
@@ -427,6 +434,35 @@ TEST_F(X11Test, AServerThatServesAnotherClientAloneIsWaitedFor) {
     }
     menu.join();
     EXPECT_FALSE(MKSXlib_IsDisplayLost(XConnection_GetDisplay()));
+}
+
+// Frames don't wait meanwhile, however many there are: they would have all wait who need the locks.
+TEST_F(X11Test, FramesGoOnWhileTheServerServesAnotherClientAlone) {
+    constexpr int32_t kSize = 400;  // more than a connection holds
+    constexpr int kFrames = 1000;   // as many requests as well
+    for (const char* const protocol : {"", "unix"}) {
+        SCOPED_TRACE(protocol);
+        START_OR_SKIP("640x480x24", protocol);
+        MakeScreen(0, {0, 0}, kSize, kSize, kBlue);
+        DefineWindow(kSize, kSize);
+        ShowFrame();
+        MKSXlib_XGrabServer(ui_);
+        MKSXlib_XSync(ui_, kXFalse);
+        const uint32_t surface = SWBScreenComp_GetBackingSurface(0);
+        mksRenderOps.active.FillRect({surface, 0, 0}, kGreen, {0, 0, kSize, kSize});
+        for (int i = 0; i < kFrames; i++) {
+            SWBScreenComp_DamageAll();
+            RunFrame();
+        }
+        EXPECT_FALSE(MKSXlib_IsDisplayLost(XConnection_GetDisplay()));
+        MKSXlib_XUngrabServer(ui_);
+        MKSXlib_XSync(ui_, kXFalse);
+        HandleEvents();
+        ShowFrame();
+        EXPECT_EQ(ShownPixel(1, 1), kGreen);
+        SWBWindow_DestroyAll();
+        MKSXlib_XCloseDisplay(std::exchange(ui_, nullptr));
+    }
 }
 
 // Anybody may put a socket where those of servers are.

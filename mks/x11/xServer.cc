@@ -30,6 +30,7 @@
 #include "lib/misc/descriptor.h"
 #include "lib/thread/vthread.h"
 #include "mks/main/mksLocks.h"
+#include "mks/main/mksThread.h"
 #include "qev/calls/graphics.h"
 
 namespace {
@@ -256,7 +257,7 @@ bool HangUpOnSilent(const Connections& connections, int silences) {
             continue;
         }
         isAnySilent = true;
-        if (silences + 1 >= GetMaxSilences(address)) {
+        if (silences + 1 >= GetMaxSilences(address) || MKSThread_IsStopping()) {
             Warning("XConnection: The X server doesn't answer any more. Going on without it.\n");
             shutdown(fd->Get(), SHUT_RDWR);
         }

@@ -22,8 +22,8 @@ XServerState XServer_Ask(const char* name, XServerOwner owner);
 // Watches over a connection. Once a lock of the MKS has been held for some seconds and the server
 // doesn't answer a new client either, the connection is shut down: then the library finds it lost,
 // and goes on. A server that another client has grabbed gets a minute, and one over a network,
-// which can't be told from such a server, 24 seconds. Call XServer_Unwatch after the display has
-// been closed. Any thread.
+// which can't be told from such a server, 24 seconds, unless the machine powers off. Call
+// XServer_Unwatch after the display has been closed. Any thread.
 using XServerWatch = uint32_t;
 XServerWatch XServer_Watch(int fd);
 void XServer_Unwatch(XServerWatch watch);

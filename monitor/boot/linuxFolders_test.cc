@@ -112,6 +112,11 @@ TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
             Util_SleepUsec(10'000);
         }
         EXPECT_THAT(guest.Ask("HGFS"), testing::Optional(testing::HasSubstr("Data")));
+        // A shrink isn't worth the guest's request.
+        const size_t before = guest.Log().size();
+        EXPECT_THAT(guest.Ask("Disk.Shrink 2>&1 || true"),
+                    testing::Optional(testing::HasSubstr("Failed to start a disk shrink")));
+        EXPECT_EQ(guest.Log().find("The host's files don't answer", before), std::string::npos);
         EXPECT_THAT(guest.Ask("Snapshot.Take saveDeviceState=true"), testing::Optional(testing::_));
         EXPECT_EQ(fs::file_size(path), 4u);
         fcntl(lease.Get(), F_SETLEASE, F_UNLCK);

@@ -6,3 +6,7 @@
 
 // The names of the shared folders that stand for one of the guest's own ("desktop"). Main thread.
 std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string& tag);
+
+// Whether a request of the guest has been waiting for the host's files for a second. A pause of the
+// machine would wait for it, too, and in the end let it fail. Any thread.
+bool GuestWork_IsLate();

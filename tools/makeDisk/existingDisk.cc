@@ -49,19 +49,34 @@ bool OpenDisk(const std::string& path, uint32_t flags, std::unique_ptr<DiskLibHa
 
 // ---- Who else relies on the disk's size ------------------------------------------------------
 
-bool BuildsOn(const std::string& path, const std::string& parent) {
-    if (!DiskLib_CanOpenAsDisk(path)) {
-        return false;
+// The disk that it builds on; empty for none, and for what is no disk.
+std::string ParentOf(const std::string& path) {
+    if (!File_IsFile(path) || !DiskLib_CanOpenAsDisk(path)) {
+        return "";
     }
     DiskLibHandle* opened = nullptr;
     DiskLibInfo info;
     const DiskLibError error =
         DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, nullptr, &opened, &info);
     const std::unique_ptr<DiskLibHandle> disk(opened);
-    std::string parentOfIt;
+    std::string parent;
     return !DiskLib_Failed(error) && !info.parentFileNameHint.empty() &&
-           !DiskLib_Failed(DiskLib_ResolveParentPath(path, info.parentFileNameHint, &parentOfIt)) &&
-           File_IsSameFile(parentOfIt, parent);
+                   !DiskLib_Failed(
+                       DiskLib_ResolveParentPath(path, info.parentFileNameHint, &parent))
+               ? parent
+               : "";
+}
+
+// Over any number of disks in between, which may be gone from all lists.
+bool BuildsOn(const std::string& path, const std::string& base) {
+    constexpr int kLongestChain = 500;
+    std::string at = path;
+    for (int i = 0; i < kLongestChain && !(at = ParentOf(at)).empty(); i++) {
+        if (File_IsSameFile(at, base)) {
+            return true;
+        }
+    }
+    return false;
 }
 
 bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
@@ -73,18 +88,64 @@ bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
                disks, [&](const std::string& other) { return File_IsSameFile(other, disk); });
 }
 
-bool MaySizeChange(const std::string& directory, const std::string& path) {
-    for (const std::string& name :
-         File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
-        const std::string other = File_PathJoin(directory, name);
-        if (name.ends_with(".qev") && IsSuspendedWith(other, path)) {
+// Those of the machine and of its snapshots, which may be anywhere.
+void AddDisksOf(const std::string& machine, std::vector<std::string>* files) {
+    std::vector<std::string> found;
+    SnapshotTree tree;
+    if (!Snapshot_GetBaseDisks({.configPath = machine}, &found).Failed()) {
+        files->insert(files->end(), found.begin(), found.end());
+    }
+    if (Snapshot_GetTree({.configPath = machine}, &tree).Failed()) {
+        return;
+    }
+    for (const SnapshotTree::Node& node : tree.nodes) {
+        if (!Snapshot_GetFilesForSnapshot({.configPath = machine}, node.uid, &found).Failed()) {
+            files->insert(files->end(), found.begin(), found.end());
+        }
+    }
+}
+
+// Snapshots put the machine's new disks beside the old ones or beside the machine's file.
+bool MaySizeChange(const std::string& path, const std::string& machine) {
+    std::vector<std::string> files;
+    std::vector<std::string> machines;
+    const auto addDirectoryOf = [&](const std::string& file) {
+        const std::string directory = File_FullPath(DiskLibPathDirectory(file)).value_or("");
+        for (const std::string& name :
+             File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
+            (name.ends_with(".qev") ? machines : files).push_back(File_PathJoin(directory, name));
+        }
+    };
+    addDirectoryOf(path);
+    addDirectoryOf(File_FullPath(path).value_or(path));  // where a link leads
+    if (!machine.empty()) {
+        if (!File_IsFile(machine)) {
+            return Succeeded(DISKLIB_FILENOTFOUND, machine);
+        }
+        machines.push_back(machine);
+        addDirectoryOf(machine);
+    }
+    if (machines.empty()) {
+        fprintf(stderr,
+                "makeDisk: no machine's file is beside %s. Name it behind the size: snapshots of "
+                "that machine may build on the disk\n",
+                path.c_str());
+        return false;
+    }
+    for (const std::string& other : machines) {
+        if (IsSuspendedWith(other, path)) {
             fprintf(stderr,
                     "makeDisk: %s is suspended, and its guest goes on with the disk as it is: "
                     "resume it and shut it down first\n",
                     other.c_str());
             return false;
         }
-        if (File_IsFile(other) && !File_IsSameFile(other, path) && BuildsOn(other, path)) {
+        AddDisksOf(other, &files);
+    }
+    std::ranges::sort(files);
+    files.erase(std::ranges::unique(files).begin(), files.end());
+    for (const std::string& other : files) {
+        if (BuildsOn(other, path)) {
             fprintf(stderr,
                     "makeDisk: %s builds on %s, as after a snapshot, and would become useless: "
                     "give up the machine's snapshots first\n",
@@ -93,14 +154,6 @@ bool MaySizeChange(const std::string& directory, const std::string& path) {
         }
     }
     return true;
-}
-
-// The machine may be beside a link to its disk, or beside the disk itself.
-bool MaySizeChange(const std::string& path) {
-    const std::string linked = File_FullPath(DiskLibPathDirectory(path)).value_or("");
-    const std::string real = DiskLibPathDirectory(File_FullPath(path).value_or(path));
-    return MaySizeChange(linked, path) &&
-           (File_IsSameFile(linked, real) || MaySizeChange(real, path));
 }
 
 // ---- Copying ---------------------------------------------------------------------------------
@@ -181,7 +234,7 @@ bool Succeeded(DiskLibError error, const std::string& path) {
     return !DiskLib_Failed(error);
 }
 
-bool GrowDisk(const std::string& path, uint64_t bytes) {
+bool GrowDisk(const std::string& path, uint64_t bytes, const std::string& machine) {
     std::unique_ptr<DiskLibHandle> disk;
     DiskLibInfo info;
     if (!OpenDisk(path, 0, &disk) || !Succeeded(DiskLib_GetInfo(disk.get(), &info), path)) {
@@ -208,7 +261,7 @@ bool GrowDisk(const std::string& path, uint64_t bytes) {
             path.c_str(), kMaxSingleFileBytes >> 20);
         return false;
     }
-    if (!MaySizeChange(path) ||
+    if (!MaySizeChange(path, machine) ||
         !Succeeded(DiskLib_GrowWithHandle(disk.get(), nullptr, sectors,
                                           DiskLibGrowGeometry::MoreCylinders, {Report, growing}),
                    path)) {

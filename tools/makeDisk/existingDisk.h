@@ -18,9 +18,10 @@ inline volatile sig_atomic_t interrupted;  // the user wants an end
 // Prints a failure behind the file's name.
 [[nodiscard]] bool Succeeded(DiskLibError error, const std::string& path);
 
-// Refuses a disk on which others of its directory build, and one of a suspended machine, whose
-// guest goes on with the size that it knows.
-[[nodiscard]] bool GrowDisk(const std::string& path, uint64_t bytes);
+// Refuses a disk on which others build, and one of a suspended machine, whose guest goes on with
+// the size that it knows. A disk doesn't tell who builds on it: those of the machines beside it are
+// looked at, and of `machine`, a configuration file, which is empty only if there is one beside it.
+[[nodiscard]] bool GrowDisk(const std::string& path, uint64_t bytes, const std::string& machine);
 
 // What the disk shows through all its links. The image has holes where that is nothing.
 [[nodiscard]] bool CopyToRawImage(const std::string& path, const std::string& imagePath);

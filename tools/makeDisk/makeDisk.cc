@@ -1,5 +1,5 @@
 // makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]
-// makeDisk --grow DISK.vuvu SIZE_MB
+// makeDisk --grow DISK.vuvu SIZE_MB [MACHINE.qev]
 // makeDisk --raw DISK.vuvu NEW_RAW_IMAGE
 //
 // Makes a sparse virtual disk: empty, or beginning with the contents of a raw image. It is one
@@ -32,10 +32,12 @@ constexpr uint64_t kMegabyte = 1 << 20;
 constexpr uint64_t kGrainBytes = DISKLIB_DEFAULT_GRAIN * DISKLIB_SECTOR_SIZE;
 constexpr int kUsageStatus = 2;
 constexpr char kUsage[] =
-    "usage: makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]    makes a disk, empty or from a raw image\n"
-    "       makeDisk --grow DISK.vuvu SIZE_MB        makes a disk larger\n"
-    "       makeDisk --raw DISK.vuvu NEW_RAW_IMAGE   copies a disk into a raw image\n"
-    "The machines of disks that exist are off.\n";
+    "usage: makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]            makes a disk, empty or from a raw "
+    "image\n"
+    "       makeDisk --grow DISK.vuvu SIZE_MB [MACHINE.qev]  makes a disk larger\n"
+    "       makeDisk --raw DISK.vuvu NEW_RAW_IMAGE           copies a disk into a raw image\n"
+    "The machines of disks that exist are off. --grow needs the file of one that isn't beside its "
+    "disk.\n";
 
 struct Image {
     FileIODescriptor file;
@@ -148,8 +150,10 @@ int main(int argc, char** argv) {
             megabytes = 0;
         }
     }
-    const bool understood = job.empty() ? given.size() == 2 || given.size() == 3
-                                        : given.size() == 3 && (toRaw || job == "--grow");
+    const bool grows = job == "--grow";
+    const bool understood =
+        job.empty() ? given.size() == 2 || given.size() == 3
+                    : (given.size() == 3 && (toRaw || grows)) || (given.size() == 4 && grows);
     if (!understood ||
         (!toRaw && (megabytes == 0 || megabytes > DISKLIB_MAX_CAPACITY_BYTES / kMegabyte))) {
         fputs(kUsage, stderr);
@@ -163,9 +167,10 @@ int main(int argc, char** argv) {
         !DiskLib_Init()) {
         return EXIT_FAILURE;
     }
-    const bool done = toRaw          ? CopyToRawImage(given[1], given[2])
-                      : !job.empty() ? GrowDisk(given[1], megabytes * kMegabyte)
-                                     : MakeDisk(given[0], megabytes * kMegabyte, image);
+    const bool done =
+        toRaw   ? CopyToRawImage(given[1], given[2])
+        : grows ? GrowDisk(given[1], megabytes * kMegabyte, given.size() == 4 ? given[3] : "")
+                : MakeDisk(given[0], megabytes * kMegabyte, image);
     DiskLib_Exit();
     return done ? EXIT_SUCCESS : EXIT_FAILURE;
 }

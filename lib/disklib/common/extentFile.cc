@@ -5,6 +5,7 @@
 
 #include "lib/disklib/encryptedIO.h"
 #include "lib/disklib/sectorBuffer.h"
+#include "lib/file/contentsLock.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/containers/bitVector.h"
@@ -54,8 +55,12 @@ std::string ExtentFile_NameInLine(const std::string& path, const std::string& de
 // ---- Opening ------------------------------------------------------------------------------------
 
 ExtentOpenResult ExtentFile_OpenObject(FileExtent* extent) {
-    // Even an open for information reads headers and sizes.
-    const uint32_t flags = (DiskLib_ObjOpenFlags(extent->flags) | FIO_READ) & ~ObjLibOpenNoIO;
+    // Even an open for information reads headers and sizes. The descriptor's locks belong to names,
+    // of which the file may have others.
+    uint32_t flags = (DiskLib_ObjOpenFlags(extent->flags) | FIO_READ) & ~ObjLibOpenNoIO;
+    if (flags & FIO_LOCKFILE) {
+        flags = (flags & ~FIO_LOCKFILE) | (extent->IsForInfoOnly() ? 0 : FIO_LOCK_CONTENTS);
+    }
     const ObjLibError error = ObjLib_Open({.path = extent->path,
                                            .flags = flags,
                                            .lockRetries = DiskLib_OpenRetries(extent->flags),

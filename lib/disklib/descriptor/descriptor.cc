@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <set>
 
 #include "lib/disklib/descriptor/descriptorImage.h"
 #include "lib/disklib/descriptor/descriptorLegacy.h"
@@ -196,8 +197,8 @@ DiskLibError DescriptorLock(DiskDescriptor* descriptor, uint32_t openFlags) {
     return error;
 }
 
-// Another descriptor may list the same file, or reach it through a link. Devices stay free: disks
-// may each have partitions of their own there.
+// Another descriptor may list the same file, or reach it through a link. Devices are claimed by
+// their extents: disks may each have partitions of their own there.
 DiskLibError LockExtentFile(DiskDescriptor* descriptor, const std::string& text,
                             const std::string& directory, uint32_t openFlags) {
     const std::string name = DescriptorExtractExtentName(text).value_or("");
@@ -289,6 +290,8 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, uint32_t openFlag
     constexpr uint64_t kMaxSectors = INT64_MAX / DISKLIB_SECTOR_SIZE;
     DescriptorContents& contents = descriptor->contents;
     const std::string directory = DiskLibPathDirectory(descriptor->path);
+    const uint32_t flags = params.flags;
+    std::set<std::string> names;
     for (DescriptorExtent& line : contents.extents) {
         const auto index = static_cast<int>(extents->size());
         if (line.kind == EXTENT_KLFS && (contents.createType == DISKLIB_TYPE_SPLIT_SPARSE ||
@@ -300,6 +303,10 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, uint32_t openFlag
         if (line.size > kMaxSectors - params.startSector) {
             return DISKLIB_INVALIDDISK;
         }
+        // Several extents may be parts of one file. The first of them has its lock.
+        const bool isFirst =
+            names.insert(DescriptorExtractExtentName(line.text).value_or("")).second;
+        params.flags = isFirst ? flags : flags & ~OPEN_LOCK;
         std::unique_ptr<DiskExtent> opened;
         DiskLibError error = LockExtentFile(descriptor, line.text, directory, openFlags);
         if (!DiskLib_Failed(error)) {
@@ -332,7 +339,7 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, uint32_t openFlag
 DiskLibError OpenIdentified(DiskDescriptor* descriptor, std::string_view bytes, uint32_t openFlags,
                             DescriptorOpenContext* context, DiskExtentList* extents,
                             std::shared_ptr<CryptoDataKey>* dataKey) {
-    DiskExtentOpenParams params = {.flags = openFlags & ~OPEN_LOCK, .lock = context->lock};
+    DiskExtentOpenParams params = {.flags = openFlags, .lock = context->lock};
     DiskLibError error;
     if (HasText(descriptor->kind)) {
         error = ReadContents(descriptor, bytes, context->ring);
@@ -405,8 +412,12 @@ DiskLibError DescriptorOpen(const std::string& path, uint32_t openFlags,
             DiskExtent_Close(std::move(extent));
         }
         extents->clear();
-        if (error != DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED)) {  // that has told which file
+        const DiskLibError locked = DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED);
+        if (error != locked) {  // that has told which file
             DiskLib_SetLastFailedDescriptor(path);
+        }
+        if (error == DiskLib_MakeErrorFromObjLib(ObjLib_MakeAIOMgrError(AIOMGR_FILE_LOCKED))) {
+            error = locked;  // by another name
         }
     }
     return error;

@@ -33,6 +33,7 @@ struct FlatExtent : FileExtent {
 
     std::shared_ptr<CryptoDataKey> dataKey;
     uint64_t fileOffset = 0;  // sectors
+    HostDiskClaims claims;    // of a device
 };
 
 FlatExtent& AsFlat(DiskExtent* extent) { return *static_cast<FlatExtent*>(extent); }
@@ -145,8 +146,9 @@ ExtentOpenResult OpenBacking(FlatExtent* extent) {
     }
     if (isDevice && !extent->IsReadOnly() && extent->access == ACCESS_RW &&
         diskLibMiscOptions.locking &&
-        HostDisk_IsInUse(extent->path, extent->fileOffset, extent->numSectors)) {
-        return {DISKLIB_RAWDISKINUSE, "The host uses the device itself"};
+        !HostDisk_Claim(extent->path, extent->fileOffset, extent->numSectors, extent->lock,
+                        &extent->claims)) {
+        return {DISKLIB_RAWDISKINUSE, "The host or another machine uses the device"};
     }
     return {};
 }

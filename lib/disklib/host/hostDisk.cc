@@ -10,11 +10,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <fstream>
+#include <map>
+#include <mutex>
+#include <utility>
 
 #include "lib/disklib/diskLibOptions.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
-#include "lib/misc/descriptor.h"
 #include "lib/misc/posix.h"
 
 namespace {
@@ -67,10 +69,31 @@ DiskGeometry GetBiosGeometry(ObjLibHandle handle, uint64_t sectors, bool isIDE) 
     return geometry;
 }
 
-// Whoever uses a device has claimed it for himself, and a disk with each of its partitions.
-bool IsClaimed(const std::string& path) {
-    return !Descriptor(Posix_Open(path, O_RDONLY | O_EXCL | O_NONBLOCK | O_CLOEXEC)) &&
-           errno == EBUSY;
+// This process's claims, by device numbers ("8:1"). Several extents of one disk may lie in a
+// partition.
+struct OwnClaim {
+    const void* owner;
+    std::weak_ptr<Descriptor> device;
+};
+std::mutex ownClaimsLock;
+std::map<std::string, OwnClaim> ownClaims;  // under ownClaimsLock
+
+// The host's kernel lets one have a device for himself, and a disk with all its partitions.
+bool Claim(const std::string& path, const std::string& numbers, const void* owner,
+           HostDiskClaims* claims) {
+    const std::lock_guard lock(ownClaimsLock);
+    OwnClaim& own = ownClaims[numbers];
+    std::shared_ptr<Descriptor> device = own.device.lock();
+    if (device == nullptr || own.owner != owner || owner == nullptr) {
+        device = std::make_shared<Descriptor>(
+            Posix_Open(path, O_RDONLY | O_EXCL | O_NONBLOCK | O_CLOEXEC));
+        if (!*device) {
+            return errno != EBUSY;
+        }
+        own = {owner, device};
+    }
+    claims->push_back(std::move(device));
+    return true;
 }
 
 // An attribute of a device; 0 when there is none.
@@ -102,29 +125,37 @@ bool HostDisk_IsBlockDevice(const std::string& path) {
     return File_GetData(path, &data) == 0 && data.type == FileType::BlockDevice;
 }
 
-bool HostDisk_IsInUse(const std::string& path, uint64_t startSector, uint64_t numSectors) {
+bool HostDisk_Claim(const std::string& path, uint64_t startSector, uint64_t numSectors,
+                    const void* owner, HostDiskClaims* claims) {
     struct stat status;
     if (Posix_Stat(path, &status) != 0) {
-        return false;
+        return true;
     }
-    const std::string attributes = "/sys/dev/block/" + std::to_string(major(status.st_rdev)) + ":" +
-                                   std::to_string(minor(status.st_rdev)) + "/";
+    const std::string numbers =
+        std::to_string(major(status.st_rdev)) + ":" + std::to_string(minor(status.st_rdev));
+    const std::string attributes = "/sys/dev/block/" + numbers + "/";
+    // The rest of the disk may be in use when only some of its partitions are the guest's.
+    if (startSector == 0 && numSectors >= ReadAttribute(attributes + "size")) {
+        return Claim(path, numbers, owner, claims);
+    }
     bool hasPartitions = false;
-    bool inUse = false;
     for (const std::string& name :
          File_ListDirectory(attributes).value_or(std::vector<std::string>())) {
         const std::string partition = attributes + name + "/";
-        if (ReadAttribute(partition + "partition") != 0) {
-            const uint64_t start = ReadAttribute(partition + "start");
-            const bool overlaps = start < startSector + numSectors &&
-                                  startSector < start + ReadAttribute(partition + "size");
-            hasPartitions = true;
-            inUse |= overlaps && IsClaimed("/dev/" + name);
+        if (ReadAttribute(partition + "partition") == 0) {
+            continue;
+        }
+        hasPartitions = true;
+        const uint64_t start = ReadAttribute(partition + "start");
+        const bool overlaps = start < startSector + numSectors &&
+                              startSector < start + ReadAttribute(partition + "size");
+        std::string itsNumbers;
+        std::ifstream(partition + "dev") >> itsNumbers;
+        if (overlaps && !Claim("/dev/" + name, itsNumbers, owner, claims)) {
+            return false;
         }
     }
-    // The rest of the disk may be in use when only some of its partitions are the guest's.
-    const bool isWhole = startSector == 0 && numSectors >= ReadAttribute(attributes + "size");
-    return inUse || ((isWhole || !hasPartitions) && IsClaimed(path));
+    return hasPartitions || Claim(path, numbers, owner, claims);
 }
 
 ObjLibError BlockDevice_GetFacts(const std::string& path, BlockDeviceFacts* facts) {

@@ -551,7 +551,7 @@ class Rewriting : public DiskExtentShrink {
         }
         DiskLibError error = DiskExtent_Create(&entry, nullptr, 0, nullptr);
         if (!DiskLib_Failed(error)) {
-            error = DiskExtent_Open({.flags = extent_->flags & ~OPEN_LOCK,
+            error = DiskExtent_Open({.flags = extent_->flags,
                                      .startSector = extent_->startSector,
                                      .numSectors = extent_->numSectors,
                                      .dataKey = extent_->dataKey},

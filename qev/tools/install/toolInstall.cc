@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "lib/config/configDB.h"
-#include "lib/file/fileIO.h"
+#include "lib/file/file.h"
 #include "lib/log/guestLog.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -585,6 +585,25 @@ std::optional<std::string> ToolInstallGetImagePath() {
                                                        : std::optional(toolInstall.path);
 }
 
+namespace {
+
+// Why it can't be a disc, as an error number, or 0.
+int FindFault(const std::string& image) {
+    FileData data;
+    if (const int error = File_GetData(image, &data)) {
+        return error;
+    }
+    if (data.type == FileType::Directory) {
+        return EISDIR;
+    }
+    if (data.type == FileType::Regular && data.size == 0) {
+        return ENODATA;
+    }
+    return FileIO_Access(image, FIO_ACCESS_READ) == FIO_SUCCESS ? 0 : errno;
+}
+
+}  // namespace
+
 bool ToolInstallCheckImage() {
     const std::optional<std::string> path = ToolInstallGetImagePath();
     if (!path) {
@@ -604,10 +623,10 @@ bool ToolInstallCheckImage() {
         toolInstall.error = TOOL_INSTALL_NO_IMAGE;
         return false;
     }
-    if (ToolsISO_IsURL(*path) || FileIO_Access(*path, FIO_ACCESS_READ) == FIO_SUCCESS) {
+    const int error = ToolsISO_IsURL(*path) ? 0 : FindFault(*path);
+    if (error == 0) {
         return true;
     }
-    const int error = errno;
     Log("TOOLS INSTALL '%s' not present or not readable\n", path->c_str());
     Msg_AppendFormatted(
         "@&!*@*@(msg.tools.inaccessible)Unable to install %s. An error occurred while trying to "

@@ -3,6 +3,7 @@
 #include "qev/tools/install/toolInstall.h"
 
 #include <filesystem>
+#include <fstream>
 
 #include "devices/disk/disk.h"
 #include "lib/hgfsServer/hgfsServer.h"
@@ -249,6 +250,7 @@ TEST_F(ToolInstall, ADriveGetsItsDiscBack) {
 
 TEST_F(ToolInstall, WhatCantBeInstalledIsRefused) {
     PowerOn("guestOS = debian10-64\n");
+    std::ofstream(files_.root.Path("empty.iso")).close();
     const struct {
         ToolInstallBacking backing;
         std::optional<std::string> path;
@@ -257,6 +259,8 @@ TEST_F(ToolInstall, WhatCantBeInstalledIsRefused) {
         {TOOL_INSTALL_DEFAULT, {}, TOOL_INSTALL_NO_IMAGE},
         {TOOL_INSTALL_DEFAULT, "/a", TOOL_INSTALL_FAILED},
         {TOOL_INSTALL_IMAGE, "/no/such", TOOL_INSTALL_IMAGE_INACCESSIBLE},
+        {TOOL_INSTALL_IMAGE, files_.root.Path("empty.iso"), TOOL_INSTALL_IMAGE_INACCESSIBLE},
+        {TOOL_INSTALL_IMAGE, files_.root.Path(), TOOL_INSTALL_IMAGE_INACCESSIBLE},
         {TOOL_INSTALL_IMAGE, "http://host/a.iso", TOOL_INSTALL_FAILED},
         {TOOL_INSTALL_URI, "ftp://host/a.iso", TOOL_INSTALL_FAILED},
         {static_cast<ToolInstallBacking>(7), "/a", TOOL_INSTALL_FAILED},

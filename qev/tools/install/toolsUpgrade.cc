@@ -589,7 +589,7 @@ uint32_t Tools_GetVersion() { return static_cast<uint32_t>(Tools_GetVersionAndTy
 
 bool Tools_IsoImageExists() {
     const std::optional<std::string> image = GuestOS_GetToolsImageName();
-    return image && File_Exists(*image);
+    return image && File_GetSizeByPath(*image) > 0;
 }
 
 void Tools_CopyGuestManifest(ToolsManifestReason reason) {

@@ -1,5 +1,6 @@
 #include "qev/tools/rpc/guestWork.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <deque>
@@ -7,12 +8,14 @@
 #include <optional>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/thread/vthread.h"
+#include "qev/calls/sharedFolders.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
@@ -41,6 +44,7 @@ void Run(const void* payload) {
 
 struct Part {
     std::function<void()> work;
+    const uint64_t startNs = Hostinfo_MonotonicTimeNS();
     bool isDone = false;
 };
 
@@ -51,7 +55,8 @@ struct Helpers {
     MXUserCondVar* const hasDone = MXUser_CreateCondVarExclLock(lock);
     // Under the lock:
     std::deque<std::shared_ptr<Part>> parts;
-    size_t idle = 0;  // threads that no part is meant for
+    std::vector<const Part*> awaited;  // by virtual CPUs
+    size_t idle = 0;                   // threads that no part is meant for
 };
 Helpers& TheHelpers() {
     static auto* const helpers = new Helpers;  // they outlive the machine
@@ -103,9 +108,28 @@ std::optional<uint32_t> GetPatienceMs() {
                : kBeforeCheckpointMs;
 }
 
-// False when the machine has waited long enough for this virtual CPU.
-bool AwaitPart(const std::shared_ptr<Part>& part) {
+// False when the machine has waited long enough for this virtual CPU. With the helpers' lock.
+bool AwaitAnswer(const Part& part) {
     constexpr uint32_t kStepMs = 100;
+    std::optional<uint64_t> neededSinceNs;
+    while (!part.isDone) {
+        MXUser_TimedWaitCondVarExclLock(TheHelpers().lock, TheHelpers().hasDone, kStepMs);
+        const std::optional<uint32_t> patienceMs = GetPatienceMs();
+        if (!patienceMs) {
+            neededSinceNs.reset();
+            continue;
+        }
+        const uint64_t nowNs = Hostinfo_MonotonicTimeNS();
+        neededSinceNs = neededSinceNs.value_or(nowNs);
+        if (!part.isDone && nowNs - *neededSinceNs >= *patienceMs * uint64_t{1'000'000}) {
+            Log("The host's files don't answer. The guest's request for them fails.\n");
+            return false;
+        }
+    }
+    return true;
+}
+
+bool AwaitPart(const std::shared_ptr<Part>& part) {
     Helpers& helpers = TheHelpers();
     const ExclLockScope lock(helpers.lock);
     helpers.parts.push_back(part);
@@ -116,22 +140,10 @@ bool AwaitPart(const std::shared_ptr<Part>& part) {
         std::erase(helpers.parts, part);
         return false;
     }
-    std::optional<uint64_t> neededSinceNs;
-    while (!part->isDone) {
-        MXUser_TimedWaitCondVarExclLock(helpers.lock, helpers.hasDone, kStepMs);
-        const std::optional<uint32_t> patienceMs = GetPatienceMs();
-        if (!patienceMs) {
-            neededSinceNs.reset();
-            continue;
-        }
-        const uint64_t nowNs = Hostinfo_MonotonicTimeNS();
-        neededSinceNs = neededSinceNs.value_or(nowNs);
-        if (!part->isDone && nowNs - *neededSinceNs >= *patienceMs * uint64_t{1'000'000}) {
-            Log("The host's files don't answer. The guest's request for them fails.\n");
-            return false;
-        }
-    }
-    return true;
+    helpers.awaited.push_back(part.get());
+    const bool isDone = AwaitAnswer(*part);
+    std::erase(helpers.awaited, part.get());
+    return isDone;
 }
 
 }  // namespace
@@ -157,4 +169,12 @@ bool GuestWork_WithoutLocks(std::function<void()> part) {
     MXUser_AcquireRecLock(VM_GetLock());
     MXUser_AcquireRecLock(deviceLock);
     return isDone;
+}
+
+bool GuestWork_IsLate() {
+    constexpr uint64_t kLateNs = 1'000'000'000;
+    const ExclLockScope lock(TheHelpers().lock);
+    const uint64_t nowNs = Hostinfo_MonotonicTimeNS();
+    return std::ranges::any_of(TheHelpers().awaited,
+                               [&](const Part* part) { return nowNs - part->startNs >= kLateNs; });
 }

@@ -14,6 +14,7 @@
 #include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/misc/host/hostinfo.h"
+#include "qev/calls/sharedFolders.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
@@ -110,13 +111,16 @@ TEST_F(GuestWork, OnlyWhoNeedsTheProcessorEndsARequest) {
         };
         constexpr int kSomeSteps = 250;
         EXPECT_FALSE(hasEnded(kSomeSteps));
+        EXPECT_FALSE(GuestWork_IsLate());
         nowNs += (test.patienceS == 0 ? 1'000 : test.patienceS - 1) * kSecondNs;
         EXPECT_FALSE(hasEnded(kSomeSteps));
+        EXPECT_TRUE(GuestWork_IsLate());
         while (test.patienceS != 0 && !hasEnded(kSomeSteps)) {
             nowNs += 2 * kSecondNs;
         }
         server->set_value();
         EXPECT_EQ(answer.get(), test.patienceS == 0);
+        EXPECT_FALSE(GuestWork_IsLate());
     }
 }
 
