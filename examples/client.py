@@ -400,7 +400,8 @@ def main():
         sys.exit(f"No encryption: {error}. Has this host a certificate? -h tells how to make one.")
 
     def finish(request):
-        status = client.finish(request, lambda done, total: print(f"{done} of {total}"))
+        status = client.finish(
+            request, lambda done, total: print(f"{100 * done // max(total, 1)}%"))
         if any(message.id == "msg.zorad.waitForShutdown" for message in status.msg):
             client.wait_for_end()  # this success comes as an error, since more is to come
             sys.exit()

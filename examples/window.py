@@ -57,7 +57,21 @@ def connect(machine):
     control.sendall(struct.pack("<2I", MAGIC, VERSION) + door.token)
     if control.recv(8, socket.MSG_WAITALL) != struct.pack("<2I", MAGIC, VERSION):
         sys.exit("The machine speaks another version.")
+    warn_without_display(control)
     return control
+
+
+def warn_without_display(control):
+    """A machine that was started outside of an X session can't draw here, and only its log says so."""
+    credentials = control.getsockopt(socket.SOL_SOCKET, socket.SO_PEERCRED, struct.calcsize("3i"))
+    process = struct.unpack("3i", credentials)[0]
+    try:
+        with open(f"/proc/{process}/environ", "rb") as environment:
+            if b"\0DISPLAY=" not in b"\0" + environment.read():
+                print("The machine was started outside of an X session, so this window stays black. "
+                      "A VNC viewer can show its screen.", file=sys.stderr)
+    except OSError:
+        pass  # an installed machine is set-uid and hides it
 
 
 class SessionInput:

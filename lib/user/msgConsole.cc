@@ -90,13 +90,20 @@ unsigned Question(std::span<const std::string> labels, unsigned defaultButton, c
     return ChooseNumber(labels.size(), defaultButton);
 }
 
-// A line that is written over and over, below what the guest may have on the terminal.
+// A line that is written over and over, below what the guest may have on the terminal. A file or
+// the host's journal, where nothing can be written over, gets one that tells only what has begun.
 bool Progress(const char*, const std::string& text, int percent, bool) {
     static thread_local std::string title;
     if (percent < 0) {
         title = Str_AsprintfOrPanic("%.79s", text.c_str());
         title.resize(title.find_last_not_of('\n') + 1);
         Print("\n");
+    }
+    if (isatty(STDOUT_FILENO) == 0) {
+        if (percent < 0) {
+            Print(title + "\n");
+        }
+        return false;
     }
     const std::string line =
         Str_AsprintfOrPanic("%.*s (%d%%)", 64, title.c_str(), std::clamp(percent, 0, 100));

@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pty.h>
 #include <unistd.h>
 
 #include <cstdarg>
@@ -329,15 +330,43 @@ TEST_F(Msg, TheTerminalAsksUntilItGetsAnAnswer) {
     EXPECT_EQ(MsgQuestion(Msg_YesNoButtons, 0, "@&!*@*@(msg.sure)Sure?"), 1u);
     EXPECT_EQ(MsgQuestion(Msg_YesNoButtons, 1, "@&!*@*@(msg.sure)Sure?"), 1u);
     EXPECT_EQ(Msg_Hint(MsgHintType::OkCancel, "@&!*@*@(msg.hint)Try"), MsgHintAnswer::Ok);
-    Msg_Progress(-1, false, "@&!*@*@(msg.copy)Copying");
-    Msg_Progress(50, false);
-    Msg_Progress(101, false);
     const std::string output = testing::internal::GetCapturedStdout();
     EXPECT_THAT(output, HasSubstr("Question:\nSure?\n\n0) Yes\n1) No\n"
                                   "Select a number from 0-1: Select a number from 0-1: "));
-    EXPECT_THAT(output, HasSubstr("\n\rCopying (0%)   "));
-    EXPECT_THAT(output, HasSubstr("\rCopying (50%)   "));
-    EXPECT_TRUE(output.ends_with(" \n"));
+}
+
+void CopyWithProgress() {
+    Msg_Progress(-1, false, "@&!*@*@(msg.copy)Copying");
+    Msg_Progress(50, false);
+    Msg_Progress(101, false);
+}
+
+TEST_F(Msg, ATerminalShowsProgressOnOneLine) {
+    Msg_Exit();
+    int master, terminal;
+    ASSERT_EQ(openpty(&master, &terminal, nullptr, nullptr, nullptr), 0);
+    const int before = dup(STDOUT_FILENO);
+    dup2(terminal, STDOUT_FILENO);
+    CopyWithProgress();
+    dup2(before, STDOUT_FILENO);
+    close(before);
+    close(terminal);
+    std::string text;
+    char piece[1024];
+    for (ssize_t length; (length = read(master, piece, sizeof piece)) > 0;) {
+        text.append(piece, static_cast<size_t>(length));
+    }
+    close(master);
+    EXPECT_THAT(text, HasSubstr("\n\rCopying (0%)   "));
+    EXPECT_THAT(text, HasSubstr("\rCopying (50%)   "));
+    EXPECT_TRUE(text.ends_with(" \r\n"));
+}
+
+TEST_F(Msg, AFileGetsNoProgressButTheStart) {
+    Msg_Exit();
+    testing::internal::CaptureStdout();
+    CopyWithProgress();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nCopying\n");
 }
 
 }  // namespace

@@ -148,7 +148,7 @@ bool MaySizeChange(const std::string& path, const std::string& machine) {
         if (BuildsOn(other, path)) {
             fprintf(stderr,
                     "makeDisk: %s builds on %s, as after a snapshot, and would become useless: "
-                    "give up the machine's snapshots first\n",
+                    "delete the machine's snapshots and consolidate its disks first\n",
                     other.c_str(), path.c_str());
             return false;
         }
@@ -242,8 +242,9 @@ bool GrowDisk(const std::string& path, uint64_t bytes, const std::string& machin
     }
     if (info.parentContentID != DISKLIB_CID_NO_PARENT) {
         fprintf(stderr,
-                "makeDisk: %s builds on another disk, as after a snapshot: give up the machine's "
-                "snapshots first, or copy this into a raw image, and that into a larger disk\n",
+                "makeDisk: %s builds on another disk, as after a snapshot: delete the machine's "
+                "snapshots and consolidate its disks first, or copy this into a raw image, and "
+                "that into a larger disk\n",
                 path.c_str());
         return false;
     }

@@ -93,6 +93,18 @@ Tap OpenFreeTap(const std::string& network, Rights rights) {
     return {.error = tap.error};
 }
 
+// What the administrator can call another device of the network: those that there are may be in
+// use.
+std::string NameNewTap(const std::string& network) {
+    const auto links = Netlink_ListLinks();
+    std::string name;
+    int number = 0;
+    do {
+        name = TapPrefix(network) + std::to_string(number++);
+    } while (links && std::ranges::find(*links, name, &NetlinkLink::name) != links->end());
+    return name;
+}
+
 class TapPort : public VNetHostPort {
   public:
     TapPort(std::string network, Tap tap, Rights rights)
@@ -209,12 +221,12 @@ std::unique_ptr<VNetHostPort> VNetHostPort_OpenTap(const std::string& network) {
     }
     if (!tap.fd) {
         const char* const name = network.c_str();
+        const std::string newTap = NameNewTap(network);
         Msg_AppendFormatted(
             "@&!*@*@(msg.vnet.noTap)Could not open a TAP device for the network '%s': %s. Use the "
             "connection type \"nat\", which needs nothing of the host, or have the administrator "
-            "run \"ip tuntap add %s-0 mode tap user USER\" and \"ip link set %s-0 master %s "
-            "up\".\n",
-            name, Err_ErrnoToString(tap.error), name, name, name);
+            "run \"ip tuntap add %s mode tap user USER\" and \"ip link set %s master %s up\".\n",
+            name, Err_ErrnoToString(tap.error), newTap.c_str(), newTap.c_str(), name);
         return nullptr;
     }
     return std::make_unique<TapPort>(network, std::move(tap), rights);
