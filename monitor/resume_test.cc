@@ -110,8 +110,10 @@ class Resume : public WholeMachineTest {
     // Runs a process, and returns what its guest has told.
     std::string Play(Script next, int expectedStatus = 0) {
         script = std::move(next);
-        // Spares the second for which a halted guest is watched.
-        script.actions.emplace('Z', [] { QEVRequestPowerOff(); });
+        // Spares the second for which a halted guest is watched, and the question to the user.
+        for (const char last : {'Z', '?'}) {
+            script.actions.emplace(last, [] { QEVRequestPowerOff(); });
+        }
         std::filesystem::remove(path_);
         Run(ConfigPath(), expectedStatus);
         std::string letters;

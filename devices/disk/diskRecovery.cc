@@ -12,6 +12,7 @@
 #include "lib/disklib/storage/filters.h"
 #include "lib/file/fileLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/err.h"
 #include "lib/misc/memUtil.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
@@ -107,6 +108,12 @@ void ExplainLock(const std::string& path) {
             "@&!*@*@(msg.disk.usedByProcess)The disk '%s' is in use by process %d of this host, "
             "probably another virtual machine. End that one first.\n",
             locked.c_str(), *holder);
+    } else if (const std::string directory = DiskLibPathDirectory(locked);
+               access(directory.c_str(), W_OK) != 0) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.lockDirectory)Disks are locked by files beside them, and the "
+            "directory '%s' can't be written: %s.\n",
+            directory.c_str(), Err_ErrnoToString(errno));
     }
 }
 

@@ -3,6 +3,7 @@
 #include <deque>
 #include <filesystem>
 #include <map>
+#include <thread>
 
 #include "devices/disk/qevAioMgr.h"
 #include "devices/scsi/testing/storageGuest.h"
@@ -23,6 +24,13 @@ uint64_t Hostinfo_MonotonicTimeNS() {
     return clockNs != 0
                ? clockNs
                : static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch().count());
+}
+void Util_SleepUsec(uint64_t timeUs) {
+    if (clockNs != 0) {
+        clockNs += timeUs * 1000;
+    } else {
+        std::this_thread::sleep_for(std::chrono::microseconds(timeUs));
+    }
 }
 
 namespace {
@@ -212,10 +220,12 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
 // A host's disk, whose writes end when the test says so.
 std::deque<AIORequest> submitted;
 bool hasRoom;
+uint64_t roomComesNs = UINT64_MAX;
 
 bool EndWrites() {
     const bool any = !submitted.empty();
     while (!submitted.empty()) {
+        hasRoom = hasRoom || Hostinfo_MonotonicTimeNS() >= roomComesNs;
         const bool succeed = hasRoom;  // all of them, whatever the first completion changes
         for (const AIORequest& write : std::exchange(submitted, {})) {
             write.done(write.clientData, write.id, succeed ? write.size : 0,
@@ -290,6 +300,16 @@ TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
     AIOMgr_Wait(file);
     EXPECT_EQ(ends, "----+");
 
+    // A snapshot or a suspend waits for the guest's writes, and they for room.
+    hasRoom = false;
+    roomComesNs = clockNs + 5'000'000'000;
+    write();
+    write();
+    AIOMgr_Wait(file);
+    EXPECT_EQ(ends, "----+++");
+    EXPECT_EQ(questions, 9);
+    roomComesNs = UINT64_MAX;
+
     // A person who has made room is asked once for all that has failed before.
     callbacks.question = [](auto...) {
         clockNs += 1'000'000'000;
@@ -302,8 +322,8 @@ TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
         write();
     }
     EndWrites();
-    EXPECT_EQ(ends, "----++++");
-    EXPECT_EQ(questions, 7);
+    EXPECT_EQ(ends, "----++++++");
+    EXPECT_EQ(questions, 10);
     EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
     PowerOffModule("QEVAIOManager");
     AIOMgr_DelMgr(&full);

@@ -60,7 +60,8 @@ struct File : AIOHandle {
     Underlying underlying;  // never null; holds null after a reopen has failed
     bool reopening = false;
     std::vector<Request*> parked;   // until the file is open again
-    std::vector<Request*> delayed;  // until a timer runs, or somebody waits for them
+    std::vector<Request*> delayed;  // until a timer runs, or somebody waits for the file
+    uint64_t delayedUntilUs;
 };
 
 struct Request {
@@ -175,18 +176,33 @@ void SubmitDelayed(void* data) {
     std::ranges::for_each(delayed, Submit);
 }
 
-// False when somebody is waiting for the request.
-bool Delay(Request* request, int64_t delayUs) {
+// Who waits for the file may be keeping the main thread from its timers, and submits them himself.
+void Delay(Request* request, int64_t delayUs) {
     File& file = request->file;
     const ExclLockScope scope(Lock());
-    if (file.waiters != 0) {
-        return false;
-    }
     file.delayed.push_back(request);
-    if (file.delayed.size() == 1) {
+    if (file.delayed.size() != 1) {
+        return;
+    }
+    file.delayedUntilUs = NowUs() + static_cast<uint64_t>(delayUs);
+    if (file.waiters == 0) {
         static_cast<void>(Poll_Callback(PollMaskMainThread, 0, SubmitDelayed, &file, PollRTime,
                                         delayUs, nullptr));
     }
+}
+
+// False when there are none, and whoever waited for the file has ended that.
+bool SubmitDelayedInTime(File* file) {
+    ExclLockScope scope(Lock());
+    if (file->delayed.empty()) {
+        file->waiters--;
+        return false;
+    }
+    const uint64_t nowUs = NowUs();
+    const uint64_t dueUs = std::max(file->delayedUntilUs, nowUs);
+    scope.Release();
+    Util_SleepUsec(dueUs - nowUs);
+    SubmitDelayed(file);
     return true;
 }
 
@@ -323,7 +339,8 @@ Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
             if (full && mayDelay && earlier == kMaxWaits) {
                 break;
             }
-            if (full && mayDelay && Delay(request, kFirstWaitUs << earlier)) {
+            if (full && mayDelay) {
+                Delay(request, kFirstWaitUs << earlier);
                 return Verdict::Delayed;
             }
             Util_SleepUsec(kAutomaticPauseUs);
@@ -454,14 +471,15 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     bool waited = false;
     file->waiters++;
     SubmitDelayed(file);
-    for (Underlying below; below != Below(file);) {
-        below = Below(file);
-        waited = AIOMgr_Wait(below->get(), ids) || waited;
-        if (!IsStillOpen(file)) {
-            return true;
+    do {
+        for (Underlying below; below != Below(file);) {
+            below = Below(file);
+            waited = AIOMgr_Wait(below->get(), ids) || waited;
+            if (!IsStillOpen(file)) {
+                return true;
+            }
         }
-    }
-    file->waiters--;
+    } while (SubmitDelayedInTime(file));
     return waited;
 }
 

@@ -2,6 +2,7 @@
 #include "devices/mainmem/mainMem.h"
 
 #include <sys/mman.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -205,6 +206,19 @@ TEST_F(MainMem, ANamedFileStartsEmptyAndGoesWithTheMachine) {
     ASSERT_TRUE(Restart(4, "mainMem.backing = named\n"));
     EXPECT_FALSE(MainMem_GetPageFile()->IsNamed());
     EXPECT_THAT(TakePending(), IsEmpty());
+}
+
+TEST_F(MainMem, AnImageThatIsTakenOverHasRoomForAllPages) {
+    constexpr uint64_t kBytes = 4 << 20;
+    const std::string path = *MainMemGetNamedPageFilePath();
+    std::ofstream(path) << "copied with holes";
+    std::filesystem::resize_file(path, kBytes);
+    const auto image = MainMemPageFile::OpenImage(path, kBytes, kBytes);
+    ASSERT_NE(image, nullptr);
+    struct stat status;
+    ASSERT_EQ(0, stat(path.c_str(), &status));
+    EXPECT_GE(status.st_blocks * 512, kBytes);
+    EXPECT_EQ(0, memcmp(image->Base(), "copied with holes", 18));
 }
 
 // The program is installed set-uid root, and runs with the rights of its user.

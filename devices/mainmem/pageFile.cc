@@ -261,9 +261,16 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenImage(const std::string& p
             Msg_FormatByteSize(static_cast<uint64_t>(found)).c_str());
         return nullptr;
     }
-    return (imageBytes >= bytes || made->Grow(MainMemStorage::Reserved)) && made->Map()
-               ? std::move(made)
-               : nullptr;
+    if (imageBytes < bytes) {
+        return made->Grow(MainMemStorage::Reserved) && made->Map() ? std::move(made) : nullptr;
+    }
+    // Programs that copy files make holes of zeros. On a full disk, the guest's first write to one
+    // would end the process.
+    if (const int error = made->Reserve()) {
+        made->Fail(error);
+        return nullptr;
+    }
+    return made->Map() ? std::move(made) : nullptr;
 }
 
 MainMemPageFile::~MainMemPageFile() {

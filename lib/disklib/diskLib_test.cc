@@ -573,6 +573,11 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
     ASSERT_THAT(Shell(makeDisk + " --raw child.vuvu raw"), IsEmpty());
     EXPECT_EQ(ReadFile("raw"), Secret_AsText(newer));
     EXPECT_THAT(Shell(makeDisk + " --raw d.vuvu raw"), HasSubstr("already exists\nFAILED"));
+    // Its machine was killed while it wrote.
+    std::string killed = ReadFile("d.vuvu") + "half a grain";
+    constexpr size_t kUncleanShutdown = 72;
+    killed[kUncleanShutdown] = 1;
+    WriteFile("d.vuvu", killed);
     ASSERT_THAT(Shell(makeDisk + " --raw d.vuvu old"), IsEmpty());
     EXPECT_EQ(ReadFile("old"), Secret_AsText(image));
 }

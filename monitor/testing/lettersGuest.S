@@ -1,12 +1,13 @@
 // A guest that notices when its machine loses anything. It tells port 0xEB the letters from A to Z,
 // and after each waits until that port reads 0. For every letter it checks and changes words all
-// over its 16 MiB; it tells '?' and halts when one isn't as it has left it. It tells 'n' for an NMI,
-// 'l' for line 5 and 'm' for a message with vector 0x40.
+// over its 16 MiB, and a register of the x87 and of SSE; it tells '?' and halts when one isn't as it
+// has left it. It tells 'n' for an NMI, 'l' for line 5 and 'm' for a message with vector 0x40.
         .set    PORT, 0xEB
         .set    APIC, 0xFEE00000
         .set    FIRST, 0x100000
         .set    END, 0x1000000
         .set    STRIDE, 0x41000         # leaves whole blocks of memory untouched
+        .set    SCRATCH, 0x6000         # for the x87, which only exchanges values with memory
 
         .section .rodata
         .globl  lettersGuest
@@ -46,9 +47,25 @@ lettersGuest:
         movl    $0x700, %fs:0x350(%edi)
         sti
 
+        mov     %cr4, %eax
+        or      $0x200, %eax            # OSFXSR allows SSE
+        mov     %eax, %cr4
+        fninit
+        fldz
+        pxor    %xmm3, %xmm3
+
         mov     $'A', %ebx
-        xor     %edx, %edx              # what the words hold
-letter: mov     $FIRST, %esi
+        xor     %edx, %edx              # what the words and the two registers hold
+letter: fistpl  SCRATCH
+        cmp     %edx, SCRATCH
+        jne     lost
+        mov     %ebx, SCRATCH
+        fildl   SCRATCH
+        movd    %xmm3, %eax
+        cmp     %edx, %eax
+        jne     lost
+        movd    %ebx, %xmm3
+        mov     $FIRST, %esi
 word:   cmp     %edx, %fs:(%esi)
         jne     lost
         mov     %ebx, %fs:(%esi)

@@ -41,6 +41,9 @@ bool BeginRestore() {
     }
     Log("CPT: Failed to open checkpoint %s: %s\n", Path(), Dumper_ErrorString(error));
     if (!IsMigration()) {
+        const std::string cause =
+            Dumper_GetErrorString(state.dumper.get()).value_or(Dumper_ErrorString(error));
+        Msg_AppendFormatted("@&!*@*@(msg.checkpoint.restore.openCause)%s\n", cause.c_str());
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.checkpoint.restore.openfail)An error occurred while opening "
                           "file \"%s\".\n",

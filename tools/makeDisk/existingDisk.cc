@@ -36,9 +36,11 @@ bool Report(void* what, uint64_t done, uint64_t total) {
     return !interrupted;
 }
 
+// Its machine may have ended in the middle of a write.
 bool OpenDisk(const std::string& path, uint32_t flags, std::unique_ptr<DiskLibHandle>* disk) {
     DiskLibHandle* opened = nullptr;
-    const DiskLibError error = DiskLib_Open(path, OPEN_LOCK | flags, nullptr, &opened);
+    const DiskLibError error =
+        DiskLib_Open(path, OPEN_LOCK | OPEN_REPAIR | flags, nullptr, &opened);
     disk->reset(opened);
     if (error == DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED)) {
         fprintf(stderr, "makeDisk: %s is in use: power its machine off first\n", path.c_str());

@@ -686,6 +686,13 @@ int CheckpointControl(Items& items, VCPUContext* context) {
 
 // ---- Floating point and extended state ---------------------------------------------------------
 
+// Of what FXSAVE holds. A part that the header doesn't name would get its initial value.
+void WriteLegacyXSAVEHeader(VCPUContext* context) {
+    constexpr uint8_t kX87AndSSE = 3;
+    memset(context->xsaveHeader, 0, sizeof context->xsaveHeader);
+    context->xsaveHeader[0] = kX87AndSSE;
+}
+
 void CheckpointXSAVE(Items& items, VCPUContext* context) {
     const CPUIDSet* host = CPUID_GetHost();
     const uint32_t hostComponents = XSAVEComponents(host);
@@ -693,8 +700,7 @@ void CheckpointXSAVE(Items& items, VCPUContext* context) {
     if ((guestComponents & 3) != 0) {
         items.Bytes("xsave:xheader", context->xsaveHeader, sizeof context->xsaveHeader);
     } else if (!items.saving) {
-        memset(context->xsaveHeader, 0, sizeof context->xsaveHeader);
-        context->xsaveHeader[0] = 3;  // x87 and SSE, which FXSAVE holds
+        WriteLegacyXSAVEHeader(context);
     }
     constexpr uint32_t kFirst = offsetof(VCPUContext, xsaveComponents);
     constexpr uint32_t kEnd = kFirst + sizeof context->xsaveComponents;
@@ -732,6 +738,8 @@ int CheckpointFPU(Items& items, VCPUContext* context) {
     items.Bytes("fpu:fxstate", context->fxsave, sizeof context->fxsave);
     if (HasXSAVE(CPUID_GetHost())) {
         CheckpointXSAVE(items, context);
+    } else if (!items.saving) {  // as on the software processor
+        WriteLegacyXSAVEHeader(context);
     }
     if (!items.Field<uint8_t>("fpu:errorFlags", &context->fpuErrorFlags) && !items.saving) {
         context->fpuErrorFlags = 0;
