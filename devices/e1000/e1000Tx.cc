@@ -210,7 +210,7 @@ void SendExtended(E1000Adapter* adapter, const Assembly& frame, const E1000TxDes
     }
 }
 
-void Process(E1000Adapter* adapter, const AdapterTxPass& pass,
+void Process(E1000Adapter* adapter, AdapterTxPass* pass,
              std::span<const E1000TxDescriptor> descriptors) {
     Assembly frame;
     for (const E1000TxDescriptor& descriptor : descriptors) {
@@ -220,8 +220,9 @@ void Process(E1000Adapter* adapter, const AdapterTxPass& pass,
             AddBuffer(descriptor, &frame);
         }
     }
-    if (frame.count != 0 && !frame.damaged && pass.HasTime()) {
-        const E1000TxDescriptor& last = descriptors.back();
+    const E1000TxDescriptor& last = descriptors.back();
+    if (frame.count != 0 && !frame.damaged &&
+        (Asks(last, E1000_TXD_CMD_TSE) ? pass->HasTime() : pass->HasTimeForOne())) {
         (IsLegacy(last) ? SendLegacy : SendExtended)(adapter, frame, last);
     }
 }
@@ -244,7 +245,7 @@ bool Fetch(const E1000Adapter& adapter, const E1000Ring& ring,
     return false;
 }
 
-void RunQueue(E1000Adapter* adapter, const AdapterTxPass& pass, uint32_t queue) {
+void RunQueue(E1000Adapter* adapter, AdapterTxPass* pass, uint32_t queue) {
     const E1000Ring ring(adapter, E1000_TDBAL, queue);
     if (ring.head >= ring.size || ring.tail >= ring.size) {
         return;
@@ -276,10 +277,10 @@ void E1000TxRing(E1000Adapter* adapter) {
         return;
     }
     adapter->changed = true;
-    const AdapterTxPass pass;
+    AdapterTxPass pass;
     for (uint32_t queue = 0; queue < adapter->NumQueues(); queue++) {
         if ((adapter->txQueues >> queue & 1) != 0) {
-            RunQueue(adapter, pass, queue);
+            RunQueue(adapter, &pass, queue);
         }
     }
     MAC_ReceiveAfterSend(adapter->mac.get());

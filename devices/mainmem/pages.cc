@@ -53,7 +53,7 @@ MainMemBitmap PagesWith(uint8_t marks, uint8_t withoutMarks = 0) {
     ClearKnownZero(page);
 }
 
-uint8_t* MainMemPageMapper(const PhysMemMapRecord& record, void*) {
+[[gnu::hot]] uint8_t* MainMemPageMapper(const PhysMemMapRecord& record, void*) {
     const MainMemPageFile* const file = MainMem_GetPageFile();
     if (file == nullptr) [[unlikely]] {  // a restore hasn't come to the memory yet
         return PhysMem_ErrorAddress(PHYSMEM_ERROR_MAP);
@@ -76,7 +76,7 @@ uint8_t* MainMemPageMapper(const PhysMemMapRecord& record, void*) {
     return address != nullptr ? address : PhysMem_ErrorAddress(PHYSMEM_ERROR_MAP);
 }
 
-void MainMemPageUnmapper(const PhysMemMapRecord& record, void*) {
+[[gnu::hot]] void MainMemPageUnmapper(const PhysMemMapRecord& record, void*) {
     if (record.numExtents != 1) {
         MainMemPageFile::UnmapRanges(record.address, record.Extents());
     }

@@ -57,11 +57,19 @@ DeviceConnectResult Adapter_Connect(Device* device, MACAdapter* mac, bool on,
 // clients, may be waiting for the lock.
 class AdapterTxPass {
   public:
-    bool HasTime() const { return Hostinfo_MonotonicTimeNS() - startNs_ < kMaxNs; }
+    bool HasTime() {
+        hasTime_ = hasTime_ && Hostinfo_MonotonicTimeNS() - startNs_ < kMaxNs;
+        return hasTime_;
+    }
+    // For a request that sends one frame: these are quick, and only some of them look at the clock.
+    bool HasTimeForOne() { return ++singleFrames_ % kFramesPerLook == 0 ? HasTime() : hasTime_; }
 
   private:
     static constexpr uint64_t kMaxNs = 1'000'000'000;
+    static constexpr uint32_t kFramesPerLook = 8;
     const uint64_t startNs_ = Hostinfo_MonotonicTimeNS();
+    bool hasTime_ = true;
+    uint32_t singleFrames_ = 0;
 };
 
 // A clone goes on with the address of its own configuration.

@@ -157,7 +157,7 @@ void WatchPublishedSettings(MACAdapter* adapter) {
 
 // ---- Frames ------------------------------------------------------------------------------------
 
-size_t MACSGList::Length() const {
+[[gnu::hot]] size_t MACSGList::Length() const {
     size_t length = 0;
     for (const Entry& entry : Entries()) {
         length += entry.length;
@@ -165,7 +165,8 @@ size_t MACSGList::Length() const {
     return length;
 }
 
-void MAC_Gather(const MACAdapter* adapter, const MACSGList& list, std::span<uint8_t> destination) {
+[[gnu::hot]] void MAC_Gather(const MACAdapter* adapter, const MACSGList& list,
+                             std::span<uint8_t> destination) {
     for (const MACSGList::Entry& entry : list.Entries()) {
         const size_t length = std::min<size_t>(entry.length, destination.size());
         if (list.kind == MACSGList::GuestPhysical) {
@@ -179,8 +180,8 @@ void MAC_Gather(const MACAdapter* adapter, const MACSGList& list, std::span<uint
     }
 }
 
-void MAC_Scatter(const MACAdapter* adapter, const MACSGList& list,
-                 std::span<const uint8_t> source) {
+[[gnu::hot]] void MAC_Scatter(const MACAdapter* adapter, const MACSGList& list,
+                              std::span<const uint8_t> source) {
     for (const MACSGList::Entry& entry : list.Entries()) {
         const size_t length = std::min<size_t>(entry.length, source.size());
         if (list.kind == MACSGList::GuestPhysical) {
@@ -334,7 +335,7 @@ bool MAC_SetPeriodicPoll(MACAdapter* adapter, bool on) {
 
 // ---- Sending and receiving ---------------------------------------------------------------------
 
-MACStatus MAC_Transmit(MACAdapter* adapter, const MACSGList& frame) {
+[[gnu::hot]] MACStatus MAC_Transmit(MACAdapter* adapter, const MACSGList& frame) {
     if (!MAC_IsConnected(adapter)) {
         return kMACNoBackend;
     }
@@ -344,7 +345,7 @@ MACStatus MAC_Transmit(MACAdapter* adapter, const MACSGList& frame) {
         hook != nullptr ? hook->Process(frame, 0) : adapter->ops->transmit(adapter, frame));
 }
 
-MACStatus MAC_Receive(MACAdapter* adapter, const MACSGList& buffer) {
+[[gnu::hot]] MACStatus MAC_Receive(MACAdapter* adapter, const MACSGList& buffer) {
     if (!MAC_IsConnected(adapter)) {
         return kMACNoBackend;
     }
@@ -354,7 +355,7 @@ MACStatus MAC_Receive(MACAdapter* adapter, const MACSGList& buffer) {
                      hook != nullptr ? hook->Process(buffer, status) : status);
 }
 
-bool MAC_HasFramesToReceive(const MACAdapter* adapter) {
+[[gnu::hot]] bool MAC_HasFramesToReceive(const MACAdapter* adapter) {
     return MAC_IsConnected(adapter) &&
            (adapter->rxReady || (!adapter->rxHeld && adapter->ops->receivePending(adapter)));
 }

@@ -7,6 +7,10 @@
 // calls MAC_Receive for as long as it has buffers and gets frames. Hooks shape, delay or drop
 // traffic (macInjection.h); without any, a frame costs one indirect call.
 //
+// The functions on a frame's way, here and in what they call, are marked as hot: the linker then
+// places them on a few pages that follow one another. On hosts where each system call makes the
+// processor forget its address translations, spread functions cost a frame a tenth of its time.
+//
 // Adapters are created and destroyed on the main thread. All other calls are made with the
 // adapter's lock held, on the main thread or that of a virtual CPU, and the layer's own callbacks
 // run with that lock.
@@ -44,7 +48,8 @@ struct MACSGList {
     static constexpr size_t kMaxEntries = 96;
 
     explicit MACSGList(Kind addressKind) : kind(addressKind) {}
-    // One piece of the process's memory. Only buffers that receive are written to.
+    // One piece of the process's own memory. Only buffers that receive are written to, possibly
+    // with more than the frame: the guest mustn't see them.
     explicit MACSGList(std::span<const uint8_t> bytes) : kind(HostMemory), count(1) {
         entries[0] = {reinterpret_cast<uintptr_t>(bytes.data()),
                       static_cast<uint32_t>(bytes.size())};

@@ -92,7 +92,8 @@ bool IsAllowed(const NetFilterRuleset& set, std::span<const uint8_t> frame,
     return rule != set.rules.end() ? rule->allow : set.defaultAllow;
 }
 
-bool Passes(int adapter, std::span<const uint8_t> frame, NetFilterDirection direction) {
+[[gnu::hot]] bool Passes(int adapter, std::span<const uint8_t> frame,
+                         NetFilterDirection direction) {
     if (!macFilterEnabled.load(std::memory_order_relaxed)) {
         return true;
     }
@@ -125,11 +126,11 @@ void MACFilter_SetRules(int adapter, const NetFilterRuleset& set) {
     delete filters[adapter].pending.exchange(new NetFilterRuleset(set));
 }
 
-bool MACFilter_Transmit(int adapter, std::span<const uint8_t> frame) {
+[[gnu::hot]] bool MACFilter_Transmit(int adapter, std::span<const uint8_t> frame) {
     return Passes(adapter, frame, NetFilterDirection::Out);
 }
 
-bool MACFilter_Receive(int adapter, std::span<const uint8_t> frame) {
+[[gnu::hot]] bool MACFilter_Receive(int adapter, std::span<const uint8_t> frame) {
     return Passes(adapter, frame, NetFilterDirection::In);
 }
 

@@ -76,7 +76,7 @@ MACVNetState& StateOf(const MACAdapter* adapter) {
 void OnReadable(void* data);
 void OnRested(void* data);
 
-void MACVNetSetReceivePoll(MACAdapter* adapter, ReceivePoll wanted) {
+[[gnu::hot]] void MACVNetSetReceivePoll(MACAdapter* adapter, ReceivePoll wanted) {
     MACVNetState& state = StateOf(adapter);
     if (state.receivePoll == wanted || adapter->callbacks.receiveReady == nullptr) {
         return;
@@ -103,7 +103,7 @@ void PollWhileLinkIsUp(MACAdapter* adapter) {
 }
 
 void MACVNetDrainReceive(MACAdapter* adapter) {
-    uint8_t scratch[kMACMaxFrameSize];
+    uint8_t scratch[kMACBufferSize];
     for (int i = 0; i < kMaxDrainedFrames; i++) {
         if (MACVNetPort_ReceivePacket(StateOf(adapter).port.get(), scratch) <= 0) {
             return;
@@ -302,7 +302,7 @@ void MACVNetCheckpointNotify(MACAdapter* adapter, CheckpointMode mode) {
 
 // ---- Frames ------------------------------------------------------------------------------------
 
-bool LiesInGuestMemory(const MACSGList& list) {
+[[gnu::hot]] bool LiesInGuestMemory(const MACSGList& list) {
     return list.kind != MACSGList::GuestPhysical ||
            std::ranges::all_of(list.Entries(), [](const MACSGList::Entry& entry) {
                return entry.length == 0 || PhysMem_IsValidRange(entry.address, entry.length);
@@ -317,7 +317,7 @@ std::span<uint8_t> InOnePiece(const MACSGList& list) {
     return {reinterpret_cast<uint8_t*>(list.entries[0].address), list.entries[0].length};
 }
 
-MACStatus MACVNetSendFrame(MACAdapter* adapter, std::span<const uint8_t> frame) {
+[[gnu::hot]] MACStatus MACVNetSendFrame(MACAdapter* adapter, std::span<const uint8_t> frame) {
     if (adapter->noForgedSrcAddr &&
         (frame.size() < kEthTypeOffset ||
          Eth_LoadAddress(&frame[kEthSourceOffset]) != adapter->currentAddress)) {
@@ -335,7 +335,7 @@ MACStatus MACVNetSendFrame(MACAdapter* adapter, std::span<const uint8_t> frame) 
 }
 
 // Guest memory is always copied: the guest could change a frame after it has been checked.
-MACStatus MACVNetTransmit(MACAdapter* adapter, const MACSGList& list) {
+[[gnu::hot]] MACStatus MACVNetTransmit(MACAdapter* adapter, const MACSGList& list) {
     const size_t length = list.Length();
     if (!LiesInGuestMemory(list) || length > kMACBufferSize) {
         adapter->statistics.txErrors++;
@@ -350,12 +350,10 @@ MACStatus MACVNetTransmit(MACAdapter* adapter, const MACSGList& list) {
     return MACFilter_Transmit(adapter->index, frame) ? MACVNetSendFrame(adapter, frame) : 0;
 }
 
-MACStatus MACVNetReceiveFrame(MACAdapter* adapter, std::span<uint8_t> buffer) {
-    const MACStatus status =
-        buffer.size() < kEthMinFrameSize + kEthFCSSize
-            ? kMACBufferTooSmall
-            : MACVNetPort_ReceivePacket(StateOf(adapter).port.get(),
-                                        buffer.first(buffer.size() - kEthFCSSize));
+[[gnu::hot]] MACStatus MACVNetReceiveFrame(MACAdapter* adapter, std::span<uint8_t> buffer) {
+    const MACStatus status = buffer.size() < kEthMinFrameSize + kEthFCSSize
+                                 ? kMACBufferTooSmall
+                                 : MACVNetPort_ReceivePacket(StateOf(adapter).port.get(), buffer);
     if (status <= 0) {
         adapter->statistics.rxErrors += status < 0;
         return status;
@@ -368,7 +366,7 @@ MACStatus MACVNetReceiveFrame(MACAdapter* adapter, std::span<uint8_t> buffer) {
     return static_cast<MACStatus>(length);
 }
 
-MACStatus MACVNetReceive(MACAdapter* adapter, const MACSGList& list) {
+[[gnu::hot]] MACStatus MACVNetReceive(MACAdapter* adapter, const MACSGList& list) {
     if (!LiesInGuestMemory(list)) {
         return kMACBadAddress;
     }

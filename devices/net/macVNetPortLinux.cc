@@ -17,6 +17,7 @@ namespace {
 constexpr uint32_t kPromiscuousHelpPage = 161;
 // A flood of frames for others mustn't keep the caller here.
 constexpr int kMaxReadsPerReceive = 256;
+constexpr size_t kReadSize = sizeof(MACVNetPort::frame);
 
 // Only numbers and UUIDs from the configuration reach the host, which may act on them as root.
 std::unique_ptr<VNetHostPort> MACVNetPortOpenDevice(const std::string& displayName,
@@ -37,7 +38,7 @@ std::unique_ptr<VNetHostPort> MACVNetPortOpenDevice(const std::string& displayNa
                                      : VNetHostPort_OpenTap("vmnet" + std::to_string(*number));
 }
 
-bool IsWanted(const MACVNetPort& port, std::span<const uint8_t> frame) {
+[[gnu::hot]] bool IsWanted(const MACVNetPort& port, std::span<const uint8_t> frame) {
     const auto has = [&port](uint32_t flag) { return (port.interfaceFlags & flag) != 0; };
     if (!has(MAC_IF_UP) || frame.size() < kEthHeaderSize) {
         return false;
@@ -59,10 +60,11 @@ bool IsWanted(const MACVNetPort& port, std::span<const uint8_t> frame) {
              std::ranges::count(port.multicastAddresses, destination) != 0));
 }
 
-// Leaves the next wanted frame in the port and returns its length, or 0 or an error.
-MACStatus ReadWantedFrame(MACVNetPort* port) {
+// Returns the length of the next wanted frame, or 0 or an error. `frame` has room for kReadSize
+// bytes.
+[[gnu::hot]] MACStatus ReadWantedFrame(MACVNetPort* port, uint8_t* frame) {
     for (int i = 0; i < kMaxReadsPerReceive; i++) {
-        const ssize_t length = read(port->host->GetDataFd(), port->frame, sizeof port->frame);
+        const ssize_t length = read(port->host->GetDataFd(), frame, kReadSize);
         if (length < 0 && errno == EINTR) {
             continue;
         }
@@ -75,13 +77,10 @@ MACStatus ReadWantedFrame(MACVNetPort* port) {
         if (length <= 0) {
             break;
         }
-        if (IsWanted(*port, std::span(port->frame).first(length))) {
-            // No buffer of an adapter would ever take it.
-            if (static_cast<size_t>(length) > kMACMaxFrameSize) {
-                return kMACReceiveFailed;
-            }
-            port->frameLength = length;
-            return static_cast<MACStatus>(length);
+        if (IsWanted(*port, std::span(frame, length))) {
+            // No buffer of an adapter would ever take one that is too long.
+            return static_cast<size_t>(length) > kMACMaxFrameSize ? kMACReceiveFailed
+                                                                  : static_cast<MACStatus>(length);
         }
     }
     return 0;
@@ -101,7 +100,7 @@ std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
     return port;
 }
 
-MACStatus MACVNetPort_SendPacket(MACVNetPort* port, std::span<const uint8_t> frame) {
+[[gnu::hot]] MACStatus MACVNetPort_SendPacket(MACVNetPort* port, std::span<const uint8_t> frame) {
     const ssize_t sent = port->host->Send(frame);
     if (sent < 0) {
         LogThrottled(&port->errorsLogged,
@@ -118,13 +117,16 @@ MACStatus MACVNetPort_SendPacket(MACVNetPort* port, std::span<const uint8_t> fra
     return static_cast<MACStatus>(sent);
 }
 
-MACStatus MACVNetPort_ReceivePacket(MACVNetPort* port, std::span<uint8_t> buffer) {
+[[gnu::hot]] MACStatus MACVNetPort_ReceivePacket(MACVNetPort* port, std::span<uint8_t> buffer) {
     if (port->frameLength == 0) {
-        if (const MACStatus status = ReadWantedFrame(port); status <= 0) {
+        const bool holdsAnyFrame = buffer.size() >= kReadSize;
+        const MACStatus status = ReadWantedFrame(port, holdsAnyFrame ? buffer.data() : port->frame);
+        if (holdsAnyFrame || status <= 0) {
             return status;
         }
+        port->frameLength = status;
     }
-    if (port->frameLength > buffer.size()) {
+    if (port->frameLength + kEthFCSSize > buffer.size()) {
         return kMACBufferTooSmall;
     }
     std::copy_n(port->frame, port->frameLength, buffer.data());

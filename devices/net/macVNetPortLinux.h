@@ -26,10 +26,11 @@ struct MACVNetPort {
     std::vector<MACAddress> multicastAddresses;
     uint64_t multicastHash = 0;
 
-    // The host cuts a frame that doesn't fit, and other machines' frames mustn't reach the guest's
-    // buffers, so every frame is read here first. The spare byte shows one that is too long.
+    // The host cuts a frame that doesn't fit. Where the buffer may be too small for the next one,
+    // the frame is read here first, and waits until it is taken. The spare byte shows one that is
+    // too long.
     uint8_t frame[kMACMaxFrameSize + 1];
-    size_t frameLength = 0;  // of a frame that hasn't been taken yet
+    size_t frameLength = 0;  // 0: none waits
 
     uint32_t errorsLogged = 0;
 };
@@ -43,8 +44,9 @@ inline int MACVNetPort_GetEventFd(const MACVNetPort& port) { return port.events.
 
 // The frame's length, or kMACSendFailed.
 MACStatus MACVNetPort_SendPacket(MACVNetPort* port, std::span<const uint8_t> frame);
-// The length of the next frame, without a check sequence; 0 when there is none, kMACBufferTooSmall
-// or kMACReceiveFailed. Neither call blocks.
+// The length of the next frame, without a check sequence, for which the last kEthFCSSize bytes of
+// the buffer stay free; 0 when there is none, kMACBufferTooSmall or kMACReceiveFailed. Whatever is
+// returned, the buffer may hold bytes of frames that aren't the adapter's. Neither call blocks.
 MACStatus MACVNetPort_ReceivePacket(MACVNetPort* port, std::span<uint8_t> buffer);
 
 // The first event tells the state of the link.

@@ -581,7 +581,7 @@ TEST_F(TapNetwork, FramesWaitForABufferThatFits) {
     Ip("link set vmnet1-0 mtu 9000");
     const Frame small = TestFrame_Plain(kTestGuestMAC, 42);
     const Frame large = TestFrame_Plain(kTestGuestMAC, 1514);
-    for (const Frame& frame : {small, large, TestFrame_Plain(kTestGuestMAC, 1601), small}) {
+    for (const Frame& frame : {small, large, large, TestFrame_Plain(kTestGuestMAC, 1601), small}) {
         Inject(frame);
     }
     // Without buffers the port stays readable, and must not be polled all the time.
@@ -600,6 +600,9 @@ TEST_F(TapNetwork, FramesWaitForABufferThatFits) {
     EXPECT_NE(timers.front().delayUs, 10'000);
     EXPECT_EQ(receive(1517), kMACBufferTooSmall);
     EXPECT_EQ(receive(1518), 1518);
+    EXPECT_EQ(receive(1517), kMACBufferTooSmall);
+    EXPECT_EQ(receive(kMACBufferSize), 1518);
+    EXPECT_EQ(Frame(buffer.begin(), buffer.begin() + 1518), TestFrame_AsReceived(large));
     EXPECT_EQ(receive(kMACBufferSize), kMACReceiveFailed);
     EXPECT_EQ(receive(kMACBufferSize), 64);
 }

@@ -467,7 +467,7 @@ bool NetPkt_ParseTxHeaders(const MACAdapter* adapter, const MACSGList& frame,
     return true;
 }
 
-NetPktRxInfo NetPkt_ProcessRxOffload(std::span<const uint8_t> frame) {
+[[gnu::hot]] NetPktRxInfo NetPkt_ProcessRxOffload(std::span<const uint8_t> frame) {
     if (frame.size() <= kMaxUnparsedFrameSize) {
         return {};
     }

@@ -197,7 +197,7 @@ void Send(const QevnetState& state, const MACSGList& frame, const QevnetTxDescri
 
 // Sends the next frame and returns the number of its descriptors; 0 while the driver still has one
 // of them. A frame with too many pieces is dropped.
-uint32_t SendNextFrame(QevnetState* state, const AdapterTxPass& pass) {
+uint32_t SendNextFrame(QevnetState* state, AdapterTxPass* pass) {
     QevnetState::Ring& ring = state->rings[QEVNET_TX_RING];
     MACSGList frame(MACSGList::GuestPhysical);
     QevnetTxDescriptor first = {};
@@ -223,7 +223,7 @@ uint32_t SendNextFrame(QevnetState* state, const AdapterTxPass& pass) {
         for (const auto& piece : std::span(descriptor.pieces).first(descriptor.numPieces)) {
             frame.Append(uint64_t{piece.addressHigh} << 32 | piece.addressLow, piece.length);
         }
-        if (!more && valid && frame.count != 0 && pass.HasTime()) {
+        if (!more && valid && frame.count != 0 && pass->HasTime()) {
             Send(*state, frame, first);
         }
     }
@@ -237,10 +237,10 @@ uint32_t SendNextFrame(QevnetState* state, const AdapterTxPass& pass) {
 
 void QevnetTransmit(QevnetState* state) {
     const uint32_t ringLength = state->rings[QEVNET_TX_RING].length;
-    const AdapterTxPass pass;
+    AdapterTxPass pass;
     uint32_t work = 0;
     while (work < std::min(ringLength, kMaxDescriptorsPerPass)) {
-        const uint32_t count = SendNextFrame(state, pass);
+        const uint32_t count = SendNextFrame(state, &pass);
         if (count == 0) {
             break;
         }

@@ -117,7 +117,8 @@ void Count(Qevnet3Statistics::Traffic* traffic, uint32_t bytes) {
     traffic->packets++;
     traffic->bytes += bytes;
 }
-void CountByDestination(Qevnet3Statistics* statistics, const MACAddress& to, uint32_t bytes) {
+[[gnu::hot]] void CountByDestination(Qevnet3Statistics* statistics, const MACAddress& to,
+                                     uint32_t bytes) {
     Count(!Eth_IsGroupAddress(to) ? &statistics->unicast
           : to == kEthBroadcast   ? &statistics->broadcast
                                   : &statistics->multicast,
@@ -133,8 +134,8 @@ struct TxPacket {
 };
 
 // Consumes descriptors from `descriptor`, the queue's next, on. False when they have no end.
-bool Gather(const MappedQueue& queue, std::optional<Qevnet3TxDescriptor> descriptor,
-            TxPacket* packet) {
+[[gnu::hot]] bool Gather(const MappedQueue& queue, std::optional<Qevnet3TxDescriptor> descriptor,
+                         TxPacket* packet) {
     const uint32_t ringSize = queue->config.ringSize;
     while (descriptor && packet->numDescriptors < ringSize) {
         packet->pieces.Append(descriptor->address,
@@ -153,8 +154,8 @@ bool Gather(const MappedQueue& queue, std::optional<Qevnet3TxDescriptor> descrip
     return false;
 }
 
-void SendFrame(MACAdapter* mac, const MACSGList& frame, bool isSegment,
-               Qevnet3Statistics* statistics) {
+[[gnu::hot]] void SendFrame(MACAdapter* mac, const MACSGList& frame, bool isSegment,
+                            Qevnet3Statistics* statistics) {
     const MACStatus sent = MAC_Transmit(mac, frame);
     if (sent < 0) {
         statistics->txErrors++;
@@ -188,8 +189,8 @@ NetPktSegments Offload(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
     return NetPkt_TxOffload(mac, pieces, request);
 }
 
-void SendPacket(MACAdapter* mac, const Qevnet3TxDescriptor& first, const TxPacket& packet,
-                Qevnet3Statistics* statistics) {
+[[gnu::hot]] void SendPacket(MACAdapter* mac, const Qevnet3TxDescriptor& first,
+                             const TxPacket& packet, Qevnet3Statistics* statistics) {
     if (packet.numDescriptors > MACSGList::kMaxEntries) {
         statistics->txDiscards++;
         ADAPTER_ONCE(Log("QEVNET3 hosted: Scatter gather list size (%d) too large.\n",
@@ -209,12 +210,12 @@ void SendPacket(MACAdapter* mac, const Qevnet3TxDescriptor& first, const TxPacke
 }
 
 // False when the rings aren't in guest memory.
-bool SendQueue(Qevnet3Adapter* adapter, uint32_t queueIndex) {
+[[gnu::hot]] bool SendQueue(Qevnet3Adapter* adapter, uint32_t queueIndex) {
     const MappedQueue queue(*adapter, &adapter->setup.tx[queueIndex], "tx");
     if (!queue.IsThere()) {
         return false;
     }
-    const AdapterTxPass pass;
+    AdapterTxPass pass;
     uint32_t completed = 0;
     while (completed < queue->config.ringSize) {
         const auto first = queue.Peek<Qevnet3TxDescriptor>();
@@ -227,7 +228,7 @@ bool SendQueue(Qevnet3Adapter* adapter, uint32_t queueIndex) {
             Qevnet3_PostEvent(adapter, QEVNET3_EVENT_TX_ERROR);
             return true;
         }
-        if (pass.HasTime()) {
+        if (first->offload == QEVNET3_OFFLOAD_SEGMENTS ? pass.HasTime() : pass.HasTimeForOne()) {
             SendPacket(adapter->mac.get(), *first, packet, &queue->statistics);
         } else {
             queue->statistics.txDiscards++;
@@ -244,7 +245,8 @@ bool SendQueue(Qevnet3Adapter* adapter, uint32_t queueIndex) {
 // ---- Receiving ---------------------------------------------------------------------------------
 
 // Passes over buffers for the bodies of frames.
-std::optional<Qevnet3RxDescriptor> FindHeadBuffer(const MappedQueue& queue, uint32_t* budget) {
+[[gnu::hot]] std::optional<Qevnet3RxDescriptor> FindHeadBuffer(const MappedQueue& queue,
+                                                               uint32_t* budget) {
     for (; *budget != 0; --*budget) {
         const auto descriptor = queue.Peek<Qevnet3RxDescriptor>();
         if (!descriptor || !descriptor->isBody) {
@@ -271,8 +273,8 @@ bool StripTag(const Qevnet3Setup& setup, std::span<uint8_t>* frame,
 }
 
 // `frame` has no check sequence. False when it is filtered out.
-bool Deliver(Qevnet3Adapter* adapter, const MappedQueue& queue, uint64_t buffer,
-             std::span<uint8_t> frame) {
+[[gnu::hot]] bool Deliver(Qevnet3Adapter* adapter, const MappedQueue& queue, uint64_t buffer,
+                          std::span<uint8_t> frame) {
     Qevnet3RxCompletion completion = {.index = queue->next.index,
                                       .endOfPacket = true,
                                       .startOfPacket = true,
@@ -309,7 +311,7 @@ void Qevnet3_Tx(Qevnet3Adapter* adapter, uint32_t queueIndex) {
     }
 }
 
-void Qevnet3_Rx(void* data) {
+[[gnu::hot]] void Qevnet3_Rx(void* data) {
     auto* const adapter = static_cast<Qevnet3Adapter*>(data);
     MACAdapter* const mac = adapter->mac.get();
     if (!adapter->IsRunning() || adapter->setup.misc.numRxQueues == 0) {

@@ -1,4 +1,4 @@
-// Frames of 1,514 bytes between a guest's rings and a TAP device, beside the system calls alone:
+// Short and long frames between a guest's rings and a TAP device, beside the system calls alone:
 // the rings may cost a fifth. And segmentation beside a copy, of whose rate it must reach 0.3.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
@@ -31,7 +31,10 @@ constexpr uint64_t kBuffers = 0x110000;
 constexpr uint32_t kBufferSize = 2048;
 
 const bool hasPrivateNetwork = PrivateNetwork_Enter();
-const Frame kFrame = TestFrame_Plain(kTestGuestMAC, 1514);
+
+Frame FrameOf(const benchmark::State& state) {
+    return TestFrame_Plain(kTestGuestMAC, state.range(0));
+}
 
 // An active adapter on the host-only network, whose lock is held.
 class Machine : public adapterGuest::Guest {
@@ -61,16 +64,16 @@ class Machine : public adapterGuest::Guest {
     }
 
     Qevnet3Adapter* Adapter() const { return static_cast<Qevnet3Adapter*>(device_); }
+    // Transmit descriptors have frames of `length` bytes.
     template <typename Descriptor>
-    void FillRing() {
+    void FillRing(uint32_t length = kBufferSize) {
         Descriptor ring[kSlots] = {};
         generation_ ^= 1;
         for (uint32_t slot = 0; slot < kSlots; slot++) {
             ring[slot].address = kBuffers + slot * kBufferSize;
             ring[slot].generation = generation_;
-            ring[slot].length = kBufferSize;
+            ring[slot].length = length;
             if constexpr (std::is_same_v<Descriptor, Qevnet3TxDescriptor>) {
-                ring[slot].length = kFrame.size();
                 ring[slot].endOfPacket = true;
             }
         }
@@ -100,13 +103,13 @@ Descriptor OpenTap() {
 }
 
 // Outside the measured time.
-void Inject(benchmark::State& state, const char* interface) {
+void Inject(benchmark::State& state, const char* interface, const Frame& frame) {
     state.PauseTiming();
     static const Descriptor raw(socket(AF_PACKET, SOCK_RAW, 0));
     const sockaddr_ll to = {.sll_family = AF_PACKET,
                             .sll_ifindex = static_cast<int>(if_nametoindex(interface))};
     for (uint32_t i = 0; i < kSlots; i++) {
-        sendto(raw.Get(), kFrame.data(), kFrame.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+        sendto(raw.Get(), frame.data(), frame.size(), 0, reinterpret_cast<const sockaddr*>(&to),
                sizeof to);
     }
     state.ResumeTiming();
@@ -117,58 +120,62 @@ void PlainWrite(benchmark::State& state) {
         return;
     }
     const Descriptor tap = OpenTap();
+    const Frame frame = FrameOf(state);
     for (auto _ : state) {
-        benchmark::DoNotOptimize(write(tap.Get(), kFrame.data(), kFrame.size()));
+        benchmark::DoNotOptimize(write(tap.Get(), frame.data(), frame.size()));
     }
     state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(PlainWrite);
+BENCHMARK(PlainWrite)->Arg(60)->Arg(1514);
 
 void RingToTap(benchmark::State& state) {
     if (!CanRun(state)) {
         return;
     }
     Machine machine;
+    const Frame frame = FrameOf(state);
     for (uint32_t slot = 0; slot < kSlots; slot++) {
-        machine.PokeBytes(kBuffers + slot * kBufferSize, kFrame);
+        machine.PokeBytes(kBuffers + slot * kBufferSize, frame);
     }
     for (auto _ : state) {
-        machine.FillRing<Qevnet3TxDescriptor>();
+        machine.FillRing<Qevnet3TxDescriptor>(frame.size());
         Qevnet3_Tx(machine.Adapter(), 0);
     }
     state.SetItemsProcessed(machine.Adapter()->setup.tx[0].statistics.unicast.packets);
 }
-BENCHMARK(RingToTap);
+BENCHMARK(RingToTap)->Arg(60)->Arg(1514);
 
 void PlainRead(benchmark::State& state) {
     if (!CanRun(state)) {
         return;
     }
     const Descriptor tap = OpenTap();
+    const Frame frame = FrameOf(state);
     int64_t frames = 0;
     for (auto _ : state) {
-        Inject(state, "plain0");
+        Inject(state, "plain0", frame);
         for (uint8_t buffer[kBufferSize]; read(tap.Get(), buffer, sizeof buffer) > 0;) {
             frames++;
         }
     }
     state.SetItemsProcessed(frames);
 }
-BENCHMARK(PlainRead);
+BENCHMARK(PlainRead)->Arg(60)->Arg(1514);
 
 void TapToRing(benchmark::State& state) {
     if (!CanRun(state)) {
         return;
     }
     Machine machine;
+    const Frame frame = FrameOf(state);
     for (auto _ : state) {
-        Inject(state, "vmnet1-0");
+        Inject(state, "vmnet1-0", frame);
         machine.FillRing<Qevnet3RxDescriptor>();
         Qevnet3_Rx(machine.Adapter());
     }
     state.SetItemsProcessed(machine.Adapter()->setup.rx[0].statistics.unicast.packets);
 }
-BENCHMARK(TapToRing);
+BENCHMARK(TapToRing)->Arg(60)->Arg(1514);
 
 const Frame kLargeFrame =
     TestDatagram{.payload = TestFrame_Pattern(65000)}.BuildWith(TestChecksums::ForSegmentation);

@@ -133,8 +133,8 @@ inline PhysMemError FindPlace(uint64_t address, uint64_t length, uint32_t access
 
 // Maps a range that lies inside a region. Returns the address, which is the record's too, or an
 // error.
-uint8_t* PhysMemRegionMap(uint64_t region, uint64_t offset, uint64_t length,
-                          PhysMemMapRecord* record) {
+[[gnu::hot]] uint8_t* PhysMemRegionMap(uint64_t region, uint64_t offset, uint64_t length,
+                                       PhysMemMapRecord* record) {
     const PhysMemRegionOps& ops = physMemRegionsQEV[region];
     const uint64_t inPage = offset % kPageSize;
     record->region = static_cast<uint32_t>(region);
@@ -156,7 +156,7 @@ uint8_t* PhysMemRegionMap(uint64_t region, uint64_t offset, uint64_t length,
 
 // The same for a guest-physical range. The record's access tells what is wanted. The region is
 // asked without the lock: it may wait for threads that need it.
-uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
+[[gnu::hot]] uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
     Place place;
     const PhysMemError error = (record->access & PHYSMEM_UNDER_LOCK) != 0
                                    ? FindPlaceUnderLock(address, length, record->access, &place)
@@ -281,14 +281,14 @@ void PhysMemNotifyTracedWrites(const uint8_t* bitmap, const PhysMemMapRecord& re
     }
 }
 
-void NotifyWrites(const PhysMemMapRecord& record) {
+[[gnu::hot]] void NotifyWrites(const PhysMemMapRecord& record) {
     const uint8_t* const bitmap = busmemTraceBitmap;
     if ((record.access & PHYSMEM_WRITE) != 0 && bitmap != nullptr) {
         PhysMemNotifyTracedWrites(bitmap, record);
     }
 }
 
-void UnmapRecord(const PhysMemMapRecord& record) {
+[[gnu::hot]] void UnmapRecord(const PhysMemMapRecord& record) {
     const PhysMemRegionOps& ops = physMemRegionsQEV[record.region];
     if (ops.functions.unmap != nullptr) {
         ops.functions.unmap(record, ops.data);
@@ -302,8 +302,8 @@ void UnmapRecord(const PhysMemMapRecord& record) {
 //
 // Here, so that they become part of PhysMem_Read and PhysMem_Write.
 
-inline void Get(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
-                PhysMemHandle* handle) {
+[[gnu::hot]] inline void Get(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
+                             PhysMemHandle* handle) {
     handle->length = length;
     BeginDMA(handle, access, requester);
     uint64_t translated;
@@ -650,8 +650,8 @@ bool PhysMem_RevalidateGuestPages(PhysMemHandle* handle, uint32_t requester) {
 
 // ---- Contents ----------------------------------------------------------------------------------
 
-void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t access,
-                  uint32_t requester) {
+[[gnu::hot]] void PhysMem_Read(uint64_t address, void* destination, uint64_t length,
+                               uint32_t access, uint32_t requester) {
     if (length == 0) {
         return;
     }
@@ -669,8 +669,8 @@ void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t
     Release(&handle);
 }
 
-void PhysMem_Write(uint64_t address, const void* source, uint64_t length, uint32_t access,
-                   uint32_t requester) {
+[[gnu::hot]] void PhysMem_Write(uint64_t address, const void* source, uint64_t length,
+                                uint32_t access, uint32_t requester) {
     if (length == 0) {
         return;
     }

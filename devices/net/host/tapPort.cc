@@ -110,9 +110,9 @@ class TapPort : public VNetHostPort {
     TapPort(std::string network, Tap tap, Rights rights)
         : network_(std::move(network)), tap_(std::move(tap)), rights_(rights) {}
 
-    int GetDataFd() const override { return tap_.fd.Get(); }
+    [[gnu::hot]] int GetDataFd() const override { return tap_.fd.Get(); }
     bool IsOpenedAsUser() const override { return rights_ == Rights::User; }
-    ssize_t Send(std::span<const uint8_t> frame) override {
+    [[gnu::hot]] ssize_t Send(std::span<const uint8_t> frame) override {
         return write(tap_.fd.Get(), frame.data(), frame.size());
     }
 

@@ -98,7 +98,7 @@ void LED_Destroy(LED* led) {
     std::erase_if(leds, [&](const auto& other) { return other.get() == led; });
 }
 
-void LED_SetActive(LED* led, bool active) {
+[[gnu::hot]] void LED_SetActive(LED* led, bool active) {
     led->active = active;
     led->pulseCount += active;
     ScheduleIfPublishing();
