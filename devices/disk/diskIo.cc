@@ -5,6 +5,7 @@
 
 #include "devices/cdrom/cdromDevice.h"
 #include "devices/disk/diskInt.h"
+#include "lib/aioManagers/aioGeneric.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/lockRanks.h"
 #include "lib/log/guestLog.h"
@@ -29,6 +30,10 @@ struct DiskRequest {
     IOVector iov;  // in the disk library's sectors
     iovec entries[256];
 };
+
+// A read that the host's cache answers takes the virtual CPU less time up to this length than a
+// worker thread's wake-up does.
+constexpr uint64_t kMaxInCall = 64 << 10;
 
 uint64_t nextRequestId = 0;  // guarded by the VM lock
 std::atomic<bool> lastReadWasMBR = false;
@@ -228,6 +233,7 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
                   vector.startSector, shift);
         DiskRWvDone(request, DISKLIB_INVAL);
     } else {
+        const AIOGenericCachedReads cachedReads(vector.read && vector.numBytes <= kMaxInCall);
         DiskLib_RWv(disk->diskLib, &request->iov, DiskRWvDone, request);
     }
 }

@@ -1,13 +1,16 @@
 #include "lib/aioManagers/aioGeneric.h"
 
 #include <strings.h>
+#include <sys/uio.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <numeric>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "lib/aioManagers/keptRequest.h"
@@ -50,6 +53,7 @@ WorkerGroup* group;  // null while the manager isn't started
 BlockPool requests{.blockSize = sizeof(Request)};
 std::unique_ptr<MXUserExclLock> lock;  // guards `files`; null while the manager isn't started
 std::vector<GenericFile*> files;       // open ones
+thread_local AIOGenericCachedReads::Way cachedReads = AIOGenericCachedReads::Way::Unset;
 
 // ---- Running requests ---------------------------------------------------------------------------
 
@@ -168,6 +172,17 @@ void Complete(void* data) {
     BlockPool_Free(request);
 }
 
+// Reads what the host has in its cache, without waiting for the disk. False when some of it isn't
+// there, or the file system can't tell: the entries may be half filled then.
+bool ReadCached(const GenericFile& file, const AIORequest& io) {
+    const size_t room =
+        std::accumulate(io.entries.begin(), io.entries.end(), size_t{0},
+                        [](size_t sum, const iovec& entry) { return sum + entry.iov_len; });
+    return room == io.size &&
+           preadv2(file.file.fd.Get(), io.entries.data(), static_cast<int>(io.entries.size()),
+                   static_cast<off_t>(io.offset), RWF_NOWAIT) == static_cast<ssize_t>(io.size);
+}
+
 AIOMgrError Submit(AIOHandle* handle, RunFn run, const AIORequest& io, uint64_t value,
                    void* argument) {
     auto& file = *static_cast<GenericFile*>(handle);
@@ -219,6 +234,12 @@ AIOMgrError Close(AIOHandle* handle) {
 }
 
 AIOMgrError Queue(AIOHandle* handle, const AIORequest& request) {
+    const auto& file = *static_cast<GenericFile*>(handle);
+    if (cachedReads == AIOGenericCachedReads::Way::InCall && !request.write &&
+        request.done != nullptr && file.writes == nullptr && ReadCached(file, request)) {
+        request.done(request.clientData, request.id, request.size, AIOMGR_SUCCESS);
+        return AIOMGR_PENDING;
+    }
     return Submit(handle, Transfer, request, 0, nullptr);
 }
 
@@ -356,6 +377,12 @@ bool AIOGeneric_InitEx(uint32_t threads) {
     }
     return true;
 }
+
+AIOGenericCachedReads::AIOGenericCachedReads(bool wanted)
+    : outer_(std::exchange(cachedReads,
+                           wanted && cachedReads == Way::Unset ? Way::InCall : Way::Ordinary)) {}
+
+AIOGenericCachedReads::~AIOGenericCachedReads() { cachedReads = outer_; }
 
 void AIOGeneric_Exit() {
     if (registered) {

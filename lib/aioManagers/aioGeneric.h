@@ -17,3 +17,22 @@ bool AIOGeneric_Init();
 bool AIOGeneric_InitEx(uint32_t threads);
 // No further files are opened; requests of those that are still open run in the call.
 void AIOGeneric_Exit();
+
+// While one lives, a read that its thread queues is done in the call, together with its completion,
+// if the host has the data in its cache: that takes less time than waking a worker thread and then
+// the poll loop. The caller may hold no lock that the completion can't take on this thread.
+//
+// In a scope within another one, as in that of a request which a completion has made, reads go the
+// ordinary way. So a chain of requests doesn't grow the stack.
+class AIOGenericCachedReads {
+  public:
+    explicit AIOGenericCachedReads(bool wanted);
+    ~AIOGenericCachedReads();
+    AIOGenericCachedReads(const AIOGenericCachedReads&) = delete;
+    AIOGenericCachedReads& operator=(const AIOGenericCachedReads&) = delete;
+
+    enum class Way { Unset, InCall, Ordinary };
+
+  private:
+    const Way outer_;
+};

@@ -47,6 +47,15 @@ std::optional<std::string> ConfigDB_GetString(const char* defaultValue, const ch
 }
 
 namespace {
+bool isCached = false;  // what the tests read, in the host's memory
+}
+ssize_t preadv2(int fd, const iovec* entries, int count, off_t offset, int flags) {
+    EXPECT_EQ(flags, RWF_NOWAIT);
+    errno = EAGAIN;
+    return isCached ? preadv(fd, entries, count, offset) : -1;
+}
+
+namespace {
 
 class AIOGeneric : public ManagerTest {
   protected:
@@ -151,6 +160,72 @@ TEST_F(AIOGeneric, LosesNothingWhenACallFails) {
                 ASSERT_TRUE(contents[i] == 'o' || (written && contents[i] == 'n')) << i;
             }
         }
+    }
+}
+
+TEST_F(AIOGeneric, ReadsThatNeedNoDiskAreDoneInTheCall) {
+    const std::unique_ptr<AIOHandle> cached = Open("Generic");
+    EXPECT_EQ(Write(cached.get(), "0123456789", 0), AIOMGR_SUCCESS);
+    const struct {
+        AIOHandle* file;
+        bool wanted, isCached;
+        uint64_t offset;
+        bool inCall;
+        AIOMgrError result = AIOMGR_SUCCESS;
+    } rows[] = {
+        {cached.get(), true, true, 2, true},
+        {cached.get(), true, false, 2, false},
+        {cached.get(), false, true, 2, false},
+        {cached.get(), true, true, 7, false, AIOMGR_END_OF_FILE},
+        {file_.get(), true, true, 2, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        completions_.rows.clear();
+        isCached = row.isCached;
+        std::string read(6, '?');
+        const iovec entries[] = {{&read[0], 1}, {&read[1], 5}};
+        const AIOGenericCachedReads scope(row.wanted);
+        EXPECT_EQ(AIOMgr_Queue(row.file, {entries, false, row.offset, read.size(), 1,
+                                          Completions::Add, &completions_}),
+                  AIOMGR_PENDING);
+        EXPECT_EQ(completions_.rows.size(), row.inCall);
+        RunUntil(1);
+        EXPECT_EQ(completions_.rows[0].result, row.result);
+        if (row.result == AIOMGR_SUCCESS) {
+            EXPECT_EQ(read, "234567");
+        }
+    }
+}
+
+// However many requests a completion leads to, the stack doesn't grow with them.
+TEST_F(AIOGeneric, OnlyTheFirstReadOfAChainIsDoneInTheCall) {
+    struct Chain {
+        AIOHandle* file;
+        char byte = 0;
+        int done = 0;
+
+        static void Next(void* data, uint32_t, uint64_t, AIOMgrError) {
+            auto* const chain = static_cast<Chain*>(data);
+            if (++chain->done < 4) {
+                chain->Queue();
+            }
+        }
+        void Queue() {
+            const iovec entry = {&byte, 1};
+            const AIOGenericCachedReads scope(true);
+            EXPECT_EQ(AIOMgr_Queue(file, {{&entry, 1}, false, 0, 1, 1, Next, this}),
+                      AIOMGR_PENDING);
+        }
+    };
+    const std::unique_ptr<AIOHandle> cached = Open("Generic");
+    EXPECT_EQ(Write(cached.get(), "x", 0), AIOMGR_SUCCESS);
+    isCached = true;
+    Chain chain = {cached.get()};
+    chain.Queue();
+    EXPECT_EQ(chain.done, 1);
+    while (chain.done < 4) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
     }
 }
 

@@ -19,6 +19,7 @@
 #include <list>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "lib/aioManagers/keptRequest.h"
@@ -37,7 +38,8 @@
 namespace {
 
 constexpr size_t kMaxInFlight = 200;
-constexpr long kMaxCollected = 10;        // by one call
+constexpr long kMaxCollected = 32;        // by one call
+constexpr size_t kMaxSubmitted = 32;      // by one call
 constexpr long kCollectNs = 100'000'000;  // how soon the watcher sees that it is to stop
 constexpr long kRetryNs = 1'000'000;      // while requests wait for the kernel to take them
 constexpr uint64_t kWakeUp = 0;           // in place of a request
@@ -91,6 +93,8 @@ struct Manager {
     // Guarded by the lock:
     bool stop = false;
     int waitingThreads = 0;
+    int collectors = 0;              // threads that are asking the kernel for answers
+    VThreadID pollThread = 0;        // while the poll loop runs completions
     std::deque<Request*> waiting;    // oldest first
     std::vector<Request*> inFlight;  // in any order
     std::deque<Request*> completed;  // as they were collected
@@ -177,41 +181,58 @@ void RemoveInFlight(Request* request) {
     inFlight.pop_back();
 }
 
+iocb MakeControl(const Request& request) {
+    const KeptRequest& io = request.io;
+    return {
+        .aio_data = reinterpret_cast<uintptr_t>(&request),
+        .aio_lio_opcode = io.write ? uint16_t{IOCB_CMD_PWRITE} : uint16_t{IOCB_CMD_PREAD},
+        .aio_fildes = static_cast<uint32_t>(request.file.file.fd.Get()),
+        .aio_buf = reinterpret_cast<uintptr_t>(request.data + request.moved),
+        .aio_nbytes = io.size - request.moved,
+        .aio_offset = static_cast<int64_t>(io.offset + request.moved),
+        .aio_flags = IOCB_FLAG_RESFD,
+        .aio_resfd =
+            static_cast<uint32_t>(MXUser_GetEventWaitHandle(manager->completionsAvailable.get())),
+    };
+}
+
 // Hands waiting requests to the kernel, without the lock. What it can't take now stays, and the
 // watcher tries again.
 void SubmitWaiting() {
     auto& waiting = manager->waiting;
-    while (!waiting.empty() && manager->inFlight.size() < kMaxInFlight) {
-        Request* const request = waiting.front();
-        waiting.pop_front();
-        manager->inFlight.push_back(request);
-        const KeptRequest& io = request->io;
-        request->control = {
-            .aio_data = reinterpret_cast<uintptr_t>(request),
-            .aio_lio_opcode = io.write ? uint16_t{IOCB_CMD_PWRITE} : uint16_t{IOCB_CMD_PREAD},
-            .aio_fildes = static_cast<uint32_t>(request->file.file.fd.Get()),
-            .aio_buf = reinterpret_cast<uintptr_t>(request->data + request->moved),
-            .aio_nbytes = io.size - request->moved,
-            .aio_offset = static_cast<int64_t>(io.offset + request->moved),
-            .aio_flags = IOCB_FLAG_RESFD,
-            .aio_resfd = static_cast<uint32_t>(
-                MXUser_GetEventWaitHandle(manager->completionsAvailable.get())),
-        };
-        iocb* control = &request->control;
-        MXUser_ReleaseExclLock(manager->lock.get());
-        const int answer = library.submit(manager->context, 1, &control);
-        MXUser_AcquireExclLock(manager->lock.get());
-        if (answer == 1) {
-            continue;  // the request may be gone already
+    auto& inFlight = manager->inFlight;
+    while (!waiting.empty() && inFlight.size() < kMaxInFlight) {
+        const size_t count =
+            std::min({waiting.size(), kMaxInFlight - inFlight.size(), kMaxSubmitted});
+        Request* submitted[kMaxSubmitted];
+        iocb* controls[kMaxSubmitted];
+        for (size_t i = 0; i < count; i++) {
+            Request* const request = submitted[i] = waiting.front();
+            waiting.pop_front();
+            inFlight.push_back(request);
+            request->control = MakeControl(*request);
+            controls[i] = &request->control;
         }
-        RemoveInFlight(request);
-        if (answer == 0 || answer == -EAGAIN || answer == -EINTR) {
-            waiting.push_front(request);
+        MXUser_ReleaseExclLock(manager->lock.get());
+        const int answer = library.submit(manager->context, static_cast<long>(count), controls);
+        MXUser_AcquireExclLock(manager->lock.get());
+        // Those that were taken may be gone already. The answer tells of a failure only when it is
+        // the first one's.
+        const size_t taken = static_cast<size_t>(std::max(answer, 0));
+        const bool failed = answer < 0 && answer != -EAGAIN && answer != -EINTR;
+        for (size_t i = count; i > taken; i--) {
+            RemoveInFlight(submitted[i - 1]);
+            if (i > 1 || !failed) {
+                waiting.push_front(submitted[i - 1]);
+            }
+        }
+        if (failed) {
+            submitted[0]->result = ResultOfErrno(-answer);
+            manager->completed.push_back(submitted[0]);
+            TellCompleted();
+        } else if (taken == 0) {
             break;
         }
-        request->result = ResultOfErrno(-answer);
-        manager->completed.push_back(request);
-        TellCompleted();
     }
     if (!waiting.empty()) {
         MXUser_SignalCondVar(manager->watcherNeeded.get());
@@ -241,16 +262,57 @@ bool RunCompletion(Condition matches) {
 
 // ---- The watcher thread and the poll loop -------------------------------------------------------
 
+// The kernel's answers lie in memory that it shares with the process, where the context's address
+// points. It appends at `tail`; whoever takes answers moves `head` on.
+struct AnswerRing {
+    uint32_t id;
+    uint32_t size;  // in answers
+    std::atomic<uint32_t> head;
+    std::atomic<uint32_t> tail;
+    uint32_t magic;
+    uint32_t compatibleFeatures;
+    uint32_t incompatibleFeatures;
+    uint32_t headerBytes;
+    io_event answers[];
+};
+static_assert(sizeof(AnswerRing) == 32);
+constexpr uint32_t kRingMagic = 0xA10A10A1;
+
+// Without a system call. The lock is held, and no thread is in such a call, which would take the
+// same answers. -1 when the kernel's ring is of another kind.
+int TakeFromRing(io_event* events) {
+    auto* const ring = reinterpret_cast<AnswerRing*>(manager->context);
+    if (ring->magic != kRingMagic || ring->incompatibleFeatures != 0 ||
+        ring->headerBytes != sizeof(AnswerRing)) {
+        return -1;
+    }
+    uint32_t head = ring->head;
+    const uint32_t tail = ring->tail;
+    int count = 0;
+    for (; head != tail && count < kMaxCollected; count++) {
+        events[count] = ring->answers[head];
+        head = (head + 1) % ring->size;
+    }
+    if (count != 0) {
+        ring->head = head;
+    }
+    return count;
+}
+
 // Takes up to kMaxCollected answers from the kernel. True when there were any.
 bool Collect(long min, long timeoutNs) {
     io_event events[kMaxCollected];
-    timespec timeout = {0, timeoutNs};
-    const int count = library.getEvents(manager->context, min, kMaxCollected, events, &timeout);
-    VERIFY(count >= 0 || count == -EINTR);
-    if (count <= 0) {
-        return false;
-    }
     const ExclLockScope scope(manager->lock.get());
+    int count = min == 0 && manager->collectors == 0 ? TakeFromRing(events) : -1;
+    if (count < 0) {
+        timespec timeout = {0, timeoutNs};
+        manager->collectors++;
+        MXUser_ReleaseExclLock(manager->lock.get());
+        count = library.getEvents(manager->context, min, kMaxCollected, events, &timeout);
+        MXUser_AcquireExclLock(manager->lock.get());
+        manager->collectors--;
+        VERIFY(count >= 0 || count == -EINTR);
+    }
     for (int i = 0; i < count; i++) {
         if (events[i].data == kWakeUp) {
             continue;
@@ -263,7 +325,7 @@ bool Collect(long min, long timeoutNs) {
             manager->waiting.push_front(request);
         }
     }
-    return true;
+    return count > 0;
 }
 
 void Watch(void*) {
@@ -287,18 +349,30 @@ void Watch(void*) {
     }
 }
 
-// Completions that lead to more requests don't hold up the loop.
-void RunCompletions(void*) {
-    // First, since a completion that comes from here on signals again.
-    (void)MXUser_TryWaitEvent(manager->completionsAvailable.get());
-    while (Collect(0, 0)) {  // all: nothing signals again for those that stay
+void CollectAll() {
+    while (Collect(0, 0)) {
         MXUser_BroadcastCondVar(manager->progress.get());
     }
-    const ExclLockScope scope(manager->lock.get());
-    SubmitWaiting();
-    for (int i = 0; i < kMaxPerPass && !manager->completed.empty(); i++) {
-        RunCompletion([](const Request*) { return true; });
+}
+
+// Completions that lead to more requests don't hold up the loop. The kernel gets their requests in
+// one call, and first of all, so that the rest is done while the disk works.
+void RunCompletions(void*) {
+    CollectAll();
+    {
+        const ExclLockScope scope(manager->lock.get());
+        const VThreadID outer = std::exchange(manager->pollThread, VThread_CurID());
+        for (int i = 0; i < kMaxPerPass && !manager->completed.empty(); i++) {
+            RunCompletion([](const Request*) { return true; });
+        }
+        manager->pollThread = outer;
+        SubmitWaiting();
     }
+    // An answer that comes from here on signals again. Those that came before are collected now.
+    (void)MXUser_TryWaitEvent(manager->completionsAvailable.get());
+    CollectAll();
+    const ExclLockScope scope(manager->lock.get());
+    SubmitWaiting();  // the rests of those that the kernel has moved in part
     if (!manager->completed.empty()) {
         MXUser_SignalEvent(manager->completionsAvailable.get());
     }
@@ -401,7 +475,10 @@ AIOMgrError Queue(AIOHandle* handle, const AIORequest& io) {
     manager->asyncOperations++;
     const ExclLockScope scope(manager->lock.get());
     manager->waiting.push_back(request);
-    SubmitWaiting();
+    // While the poll loop has more completions to run, it submits what they queue afterwards.
+    if (manager->completed.empty() || manager->pollThread != VThread_CurID()) {
+        SubmitWaiting();
+    }
     return AIOMGR_PENDING;
 }
 

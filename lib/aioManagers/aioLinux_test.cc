@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <linux/aio_abi.h>
 
+#include <climits>
 #include <cstring>
+#include <set>
 
 #include "lib/aioManagers/testing/managerTest.h"
 #include "lib/log/capturedLog.h"
@@ -12,18 +14,33 @@ namespace {
 
 // Stands between the manager and the library.
 struct Kernel {
-    std::atomic<int> refusals = 0;  // so many submissions fail
-    int refusal = 0;                // with this answer
-    size_t pieceSize = 0;           // most bytes that a request moves; 0 for any number
-    std::atomic<int> failures = 0;  // so many requests fail after all
-    int failure = -EIO;             // in this way
-    const char* missing = nullptr;  // a call that the library lacks
+    std::atomic<int> refusals = 0;   // so many submissions fail
+    int refusal = 0;                 // with this answer
+    long mostTaken = LONG_MAX;       // requests that one submission takes
+    long mostSubmitted = 0;          // requests of one submission so far
+    std::atomic<long> gathered = 0;  // the next collection waits for so many answers
+    size_t pieceSize = 0;            // most bytes that a request moves; 0 for any number
+    std::atomic<int> failures = 0;   // so many requests fail after all
+    int failure = -EIO;              // in this way
+    const char* missing = nullptr;   // a call that the library lacks
 } kernel;
 
+int (*realSetup)(int, aio_context_t*);
 int (*realSubmit)(aio_context_t, long, iocb**);
 int (*realGetEvents)(aio_context_t, long, long, io_event*, timespec*);
 
+// Spoils the mark of the memory in which the kernel answers, so that each answer takes a call.
+[[maybe_unused]] int Setup(int maxEvents, aio_context_t* context) {
+    constexpr size_t kMagicOffset = 16;
+    const int result = realSetup(maxEvents, context);
+    if (result == 0) {
+        *reinterpret_cast<uint32_t*>(*context + kMagicOffset) = 0;
+    }
+    return result;
+}
+
 [[maybe_unused]] int Submit(aio_context_t context, long count, iocb** controls) {
+    kernel.mostSubmitted = std::max(kernel.mostSubmitted, count);
     if (kernel.refusals > 0) {
         kernel.refusals--;
         return kernel.refusal;
@@ -32,12 +49,14 @@ int (*realGetEvents)(aio_context_t, long, long, io_event*, timespec*);
         auto& bytes = controls[0]->aio_nbytes;
         bytes = std::min<uint64_t>(bytes, kernel.pieceSize);
     }
-    return realSubmit(context, count, controls);
+    return realSubmit(context, std::min(count, kernel.mostTaken), controls);
 }
 
 [[maybe_unused]] int GetEvents(aio_context_t context, long min, long max, io_event* events,
                                timespec* timeout) {
-    const int count = realGetEvents(context, min, max, events, timeout);
+    const long gathered = kernel.gathered.exchange(0);
+    const int count = gathered == 0 ? realGetEvents(context, min, max, events, timeout)
+                                    : realGetEvents(context, gathered, max, events, nullptr);
     for (int i = 0; i < count && kernel.failures > 0; i++, kernel.failures--) {
         events[i].res = kernel.failure;
     }
@@ -66,7 +85,8 @@ extern "C" void* dlsym(void* handle, const char* name) noexcept {
         return real(handle, "no such call");
     }
     void* const found = real(handle, name);
-    return call == "io_submit"      ? Replace(found, &realSubmit, Submit)
+    return call == "io_setup"       ? Replace(found, &realSetup, Setup)
+           : call == "io_submit"    ? Replace(found, &realSubmit, Submit)
            : call == "io_getevents" ? Replace(found, &realGetEvents, GetEvents)
                                     : found;
 }
@@ -81,6 +101,7 @@ class AIOLinux : public ManagerTest {
         kernel.refusals = kernel.failures = 0;
         kernel.failure = -EIO;
         kernel.pieceSize = 0;
+        kernel.mostTaken = LONG_MAX;
         kernel.missing = nullptr;
     }
     void SetUp() override {
@@ -161,6 +182,60 @@ TEST_F(AIOLinuxKernel, TriesAgainWhatTheKernelCannotTakeNow) {
         kernel.failures = 2;
         EXPECT_EQ(Transfer(write, data_, 0, 512), AIOMGR_SUCCESS);
         EXPECT_EQ(kernel.failures, 0);
+    }
+}
+
+// The kernel may take some of them only. It says why not the next one when it is asked again.
+TEST_F(AIOLinuxKernel, SubmitsTogetherWhatCompletionsQueue) {
+    constexpr uint32_t kRequests = 8;
+    struct Next {
+        AIOHandle* file;
+        Sector* data;
+        Completions* completions;
+
+        static void Queue(void* data, uint32_t id, uint64_t, AIOMgrError result) {
+            EXPECT_EQ(result, AIOMGR_SUCCESS);
+            const auto& next = *static_cast<Next*>(data);
+            const iovec entry = {&next.data[id], 512};
+            EXPECT_EQ(AIOMgr_Queue(next.file, {{&entry, 1},
+                                               true,
+                                               id * uint64_t{512},
+                                               512,
+                                               id,
+                                               Completions::Add,
+                                               next.completions}),
+                      AIOMGR_PENDING);
+        }
+    } next = {file_.get(), data_, &completions_};
+    const struct {
+        long mostTaken;
+        int refusal;
+        int failures;
+    } rows[] = {{LONG_MAX, 0, 0}, {3, 0, 0}, {3, -EAGAIN, 0}, {3, -EIO, 1}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        completions_.rows.clear();
+        for (uint32_t i = 0; i < kRequests; i++) {
+            const iovec entry = {&data_[i], 512};
+            EXPECT_EQ(AIOMgr_Queue(file_.get(), {{&entry, 1}, true, 0, 512, i, Next::Queue, &next}),
+                      AIOMGR_PENDING);
+        }
+        kernel.mostSubmitted = 0;
+        kernel.mostTaken = row.mostTaken;
+        kernel.refusal = row.refusal;
+        kernel.refusals = row.refusal != 0;
+        kernel.gathered = kRequests;
+        RunUntil(kRequests);
+        EXPECT_EQ(kernel.mostSubmitted, kRequests);
+        std::set<uint32_t> ids;
+        int failures = 0;
+        for (const Completions::Row& completed : completions_.rows) {
+            ids.insert(completed.id);
+            failures += completed.result == AIOMgr_ErrorFromErrno(EIO);
+        }
+        EXPECT_EQ(ids.size(), kRequests);
+        EXPECT_EQ(completions_.rows.size(), kRequests);
+        EXPECT_EQ(failures, row.failures);
     }
 }
 
