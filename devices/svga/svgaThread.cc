@@ -292,6 +292,7 @@ void SVGAThread_Stop() {
         return;
     }
     thread->exitRequested = true;
+    SVGAThread_PostRequest(Shared(), SVGA_REQUEST_WAKE);  // commands that wait are left undone
     Wake();
     if (!std::exchange(thread->stopped, true)) {
         MXUser_DownSemaphore(thread->leaving.get());

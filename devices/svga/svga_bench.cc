@@ -69,7 +69,7 @@ class CommandRig : public Rig {
         constexpr uint32_t kMin = SVGA_FIFO_REGISTERS * 4;
         SetMode(640, 480, 32);
         for (const auto& [word, value] : {std::pair(SVGA_FIFO_MIN, kMin),
-                                          {SVGA_FIFO_MAX, 0x200000u},
+                                          {SVGA_FIFO_MAX, svgaUser.shared->Get(SVGA_REG_MEM_SIZE)},
                                           {SVGA_FIFO_NEXT_CMD, kMin},
                                           {SVGA_FIFO_STOP, kMin}}) {
             svgaUser.fifo[word] = value;
@@ -87,8 +87,9 @@ class CommandRig : public Rig {
 };
 
 void BM_FencesThroughFifo(benchmark::State& state) {
+    constexpr uint32_t kInFifo = 25'000;
     const CommandRig rig;
-    const std::vector<uint32_t> words = MakeFences(kFences);
+    const std::vector<uint32_t> words = MakeFences(kInFifo);
     std::copy(words.begin(), words.end(), svgaUser.fifo + SVGA_FIFO_REGISTERS);
     for (auto _ : state) {
         svgaUser.fifo[SVGA_FIFO_STOP] = SVGA_FIFO_REGISTERS * 4;
@@ -98,10 +99,10 @@ void BM_FencesThroughFifo(benchmark::State& state) {
             SVGAFence_Process();
         }
     }
-    if (svgaUser.fifo[SVGA_FIFO_FENCE] != kFences - 1) {
+    if (svgaUser.fifo[SVGA_FIFO_FENCE] != kInFifo - 1) {
         state.SkipWithError("not all were passed");
     }
-    state.SetItemsProcessed(static_cast<int64_t>(state.iterations()) * kFences);
+    state.SetItemsProcessed(static_cast<int64_t>(state.iterations()) * kInFifo);
 }
 BENCHMARK(BM_FencesThroughFifo);
 

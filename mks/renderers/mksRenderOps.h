@@ -51,6 +51,9 @@ struct MKSRenderDrawProgress {
     uint32_t vertex = 0;     // of the instance; an index if the draw has any
     uint32_t primitive = 0;  // of the instance
     uint32_t band = 0;       // of the targets, where a primitive alone takes long
+    // Turns that made programs of its shaders and drew nothing. Not a part of the machine's state:
+    // where the draw goes on after a restore, there are no programs yet.
+    uint32_t numPrograms = 0;
 
     bool operator==(const MKSRenderDrawProgress&) const = default;
 };
@@ -145,8 +148,9 @@ class [[nodiscard]] MKSRenderLongDraw {
     explicit MKSRenderLongDraw(MKSRenderDrawProgress* progress) : begin_(*progress) {
         mksRenderOps.drawProgress = progress;
     }
-    // Each call draws something. If not, there is nothing left to draw: a guest may have changed
-    // what the draw needs, and not all renderers can go on with another one's draw.
+    // Each call draws something, or makes a program. If not, there is nothing left to draw: a guest
+    // may have changed what the draw needs, and not all renderers can go on with another one's
+    // draw.
     ~MKSRenderLongDraw() {
         MKSRenderDrawProgress* const progress = mksRenderOps.drawProgress;
         progress->isUnfinished = progress->isUnfinished && *progress != begin_;

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr uint64_t kPartNs = 50'000'000;
 constexpr uint64_t kPartPixels = uint64_t{1} << 30;
 
 std::array<MKSRenderDrawProgress, 3> unfinished;  // by source
@@ -40,7 +39,7 @@ bool SVGALongList::Next() {
     }
     index_++;
     return index_ < size_ && pixels_ < kPartPixels &&
-           Hostinfo_MonotonicTimeNS() - startNs_ < kPartNs;
+           Hostinfo_MonotonicTimeNS() - startNs_ < kSVGALongCommandPartNs;
 }
 
 SVGACmdStatus SVGALongList::End() {

@@ -21,6 +21,8 @@
 #include <cstdint>
 
 #include "devices/svga/cmd/svgaCommand.h"
+#include "devices/svga/svgaShared.h"
+#include "lib/misc/host/hostinfo.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 
@@ -31,14 +33,23 @@ MKSRenderDrawProgress* SVGALongCommand_GetProgress();
 // The renderer finishes this part first.
 SVGACmdStatus SVGALongCommand_PutOff();
 
-// Calls `draw`, which has the renderer draw something, with the MKS lock held.
+// How long one part may take, and others may have to wait for the locks.
+inline constexpr uint64_t kSVGALongCommandPartNs = 50'000'000;
+
+// Calls `draw`, which has the renderer draw something, with the MKS lock held. Where a single part
+// has taken long, as when the host's driver compiles shaders, others have their turn before the
+// next command.
 template <typename Draw>
 SVGACmdStatus SVGALongCommand_Draw(Draw draw) {
     MKSRenderDrawProgress* const progress = SVGALongCommand_GetProgress();
+    const uint64_t startNs = Hostinfo_MonotonicTimeNS();
     {
         const MKSLockScope lock;
         const MKSRenderLongDraw scope(progress);
         draw();
+    }
+    if (Hostinfo_MonotonicTimeNS() - startNs > kSVGALongCommandPartNs) {
+        SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_WAKE);
     }
     return progress->isUnfinished ? SVGALongCommand_PutOff() : SVGACmdStatus::Done;
 }

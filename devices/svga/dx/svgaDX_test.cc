@@ -3,6 +3,10 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/testing/svga3dGuest.h"
 #include "devices/svga/testing/svgaDXDriver.h"
@@ -466,6 +470,58 @@ TEST_F(SVGADX, DrawsWithoutWhatIsDestroyed) {
     EXPECT_TRUE(Takes(SVGA_CMD_TAKE_HINT, {4, SVGA_COTABLE_SAMPLER, kCid, kId}));
     EXPECT_TRUE(Takes(SVGA_CMD_DX_DESTROY_SAMPLER, {kId}));
     EXPECT_TRUE(TakesDraw());
+}
+
+// ---- Long buffers ------------------------------------------------------------------------------
+
+std::atomic<uint32_t> numSlowDraws;
+
+// As when the host's driver compiles shaders for each draw.
+class SVGASlowDX : public SVGADX {
+  protected:
+    static constexpr uint32_t kDraws = 20;
+
+    void SendDraws() {
+        PrepareDraw();
+        numSlowDraws = 0;
+        mksRenderOps.active.DXDrawIndexed = [](uint32_t, const SVGADXContextState&,
+                                               const SVGADXDirtySet&, uint32_t, uint32_t, int32_t) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(60));
+            numSlowDraws++;
+        };
+        for (uint32_t i = 0; i < kDraws; i++) {
+            Put(SVGA_CMD_DX_DRAW_INDEXED, {6, 0, 0});
+        }
+        Send(kCid);
+        while (numSlowDraws == 0) {
+            std::this_thread::yield();
+        }
+    }
+};
+
+TEST_F(SVGASlowDX, LeavesTheLockToOthersBetweenDraws) {
+    SendDraws();
+    {
+        const SVGAUserLockScope lock;
+        EXPECT_LT(numSlowDraws, kDraws);
+    }
+    EXPECT_EQ(Await(), SVGA_CB_COMPLETED);
+    EXPECT_EQ(numSlowDraws, kDraws);
+}
+
+TEST_F(SVGASlowDX, IsSavedBetweenDraws) {
+    SendDraws();
+    const uint32_t before = numCheckedDraws;
+    Suspend("mks.enable3d = TRUE\nmemsize = 64\n");
+    EXPECT_LT(numSlowDraws, kDraws);
+    EXPECT_EQ(Await(), SVGA_CB_COMPLETED) << ErrorOffset();
+    EXPECT_EQ(numSlowDraws + numCheckedDraws - before, kDraws) << "none is lost or done twice";
+}
+
+TEST_F(SVGASlowDX, IsGivenUpAtPowerOff) {
+    SendDraws();
+    SVGAThread_Stop();
+    EXPECT_LT(numSlowDraws, kDraws);
 }
 
 }  // namespace

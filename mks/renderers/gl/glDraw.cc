@@ -616,7 +616,9 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
     const bool hasTargets =
         state.depthStencilView ||
         std::ranges::any_of(state.renderTargetViews, [](auto* view) { return view != nullptr; });
-    const uint8_t written = GetWrittenTargets(*program, state);
+    const uint8_t written = isForced || (dirty.groups & SHIM3D_DIRTY_BLEND_STATE)
+                                ? GetWrittenTargets(*program, state)
+                                : draw.written;
     const bool isWrittenChanged = std::exchange(draw.written, written) != written;
     if ((dirty.groups & SHIM3D_DIRTY_RENDER_TARGETS) ||
         (isWrittenChanged && HaveDifferentSizes(state))) {

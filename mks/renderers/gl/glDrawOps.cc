@@ -297,6 +297,9 @@ void GLDraw_Draw(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dir
             cid, state, dirty,
             {.isIndexed = false, .isInstanced = false, .count = vertexCount, .start = startVertex});
     }
+    if (mksRenderOps.drawProgress) {
+        mksRenderOps.drawProgress->isUnfinished = false;  // it is drawn at once
+    }
     if (const GLShaderProgram* const program =
             GLDrawSendState(cid, state, dirty, {.isPolyline = true})) {
         DrawPolyline(*program, state, vertexCount);

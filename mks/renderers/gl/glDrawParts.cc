@@ -451,6 +451,9 @@ bool GLDrawParts::Next() {
                      .firstPrimitive = progress->primitive,
                      .band = std::min(progress->band, cost_.bands - 1)};
             progress->isUnfinished = false;
+        } else if (progress) {
+            // This one may stop before its first part, behind others of the same command.
+            progress->instance = progress->vertex = progress->primitive = progress->band = 0;
         }
         Choose();
         if (!IsLast()) {

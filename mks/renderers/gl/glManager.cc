@@ -12,6 +12,7 @@
 #include "mks/renderers/gl/glState.h"
 #include "mks/renderers/gl/host/glContextMux.h"
 #include "mks/renderers/gl/host/glManagerUtil.h"
+#include "mks/renderers/gl/host/llvmOptions.h"
 #include "mks/renderers/gl/shaders/glPrograms.h"
 #include "mks/renderers/gl/shaders/glShader.h"
 #include "mks/renderers/gl/surfaces/glChangeMap.h"
@@ -259,6 +260,7 @@ void FillGLSLTarget() {
     target.buggyUndefined =  // with conversions of bits
         glManager.drawsWithProcessor && (target.version400 || target.shaderBitEncoding);
     target.buggyStrips = target.slowDivision = target.slowCompiler = glManager.drawsWithProcessor;
+    target.slowLoops = VMGL_RendererContains("llvmpipe") && !LLVMOptions_SkipLoopReduction();
 }
 
 bool StartModules() {

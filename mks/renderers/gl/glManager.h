@@ -4,6 +4,7 @@
 //     glRenderer     the table of render operations, start and stop
 //     glHost         the host's context and windows: glxHost or eglHost
 //     vmgl           the host's GL library      glQuirk        its driver's faults
+//     llvmOptions    software GL's compiler
 //     glState        the context's state        glContextMux   the guest's contexts, which share it
 //     glFormat       the guest's formats        glStateMap     its other numbers
 //     glSurface      surfaces: glSurfaceTexture, glSurfaceBuffer

@@ -33,7 +33,8 @@ class GLCompilerTest : public GLDrawFixture {
 INSTANTIATE_TEST_SUITE_P(, GLCompilerTest, testing::Values(GLTestHost{}, kOldGL),
                          [](const auto& info) { return info.param.name; });
 
-// Once with literals, which compilers compute by themselves, and once with constants.
+// With literals, which compilers compute by themselves, in registers and in the instruction, and
+// with constants.
 TEST_P(GLCompilerTest, ComputesWholeNumbers) {
     constexpr uint32_t kLeast = 0x80000000, kMost = 0x7FFFFFFF, kAll = 0xFFFFFFFF;
     const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
@@ -99,7 +100,8 @@ TEST_P(GLCompilerTest, ComputesWholeNumbers) {
         const uint32_t buffer =
             DefineBuffer(values.data(), sizeof values, MKS_SURFACE_CONSTANT_BUFFER);
         state_.stages[1].constantBuffers[0] = {buffer, 0, sizeof values};
-        for (const bool isLiteral : {true, false}) {
+        enum class Source { Literal, Operand, Constant };
+        for (const Source source : {Source::Literal, Source::Operand, Source::Constant}) {
             SM4Tokens operands;
             for (uint32_t i = 0; i < 2; i++) {
                 if (row.result != kOnly && i != row.result) {
@@ -109,12 +111,17 @@ TEST_P(GLCompilerTest, ComputesWholeNumbers) {
                 }
             }
             for (uint32_t i = 0; i < (hasOne ? 1 : 2); i++) {
-                operands.insert(operands.end(), {SM4Src(SM4_OPERAND_TEMP), i});
+                if (source == Source::Operand) {
+                    operands.push_back(kFour);
+                    operands.insert(operands.end(), values[i].begin(), values[i].end());
+                } else {
+                    operands.insert(operands.end(), {SM4Src(SM4_OPERAND_TEMP), i});
+                }
             }
             operands.insert(operands.begin(),
                             row.opcode | static_cast<uint32_t>(operands.size() + 1) << 24);
             const auto load = [&](uint32_t i) {
-                return isLiteral
+                return source != Source::Constant
                            ? SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP), i, kFour, values[i][0],
                                                    values[i][1], values[i][2], values[i][3]})
                            : SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP), i,
@@ -129,7 +136,7 @@ TEST_P(GLCompilerTest, ComputesWholeNumbers) {
                  SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
                  SM4Instr(SM4_OP_RET)}));
             EXPECT_EQ(result, row.wanted)
-                << "row " << &row - kRows << (isLiteral ? " with literals" : "");
+                << "row " << &row - kRows << " source " << static_cast<int>(source);
         }
     }
 }
@@ -207,6 +214,55 @@ TEST_P(GLCompilerTest, SwitchesContinueTheirLoop) {
         EXPECT_EQ(result[0], kTurns) << selected[0] << " " << selected[1];
         EXPECT_EQ(result[1], wanted * kTurns) << selected[0] << " " << selected[1];
     }
+}
+
+// Each adds `turns` to x, one after the other or in each other.
+SM4Tokens LoopShader(uint32_t count, bool areNested, uint32_t turns) {
+    const auto temp = [](uint32_t component) { return SM4Component(SM4_OPERAND_TEMP, component); };
+    std::vector<SM4Tokens> parts;
+    const SM4Tokens end = SM4Instr(SM4_OP_ENDLOOP);
+    for (uint32_t i = 0; i < count; i++) {
+        // Every loop counts in a register of its own.
+        const uint32_t counter = areNested ? i + 1 : 1;
+        parts.insert(parts.end(),
+                     {SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP, 1), counter, SM4Immediate, 0}),
+                      SM4Instr(SM4_OP_LOOP),
+                      SM4Instr(SM4_OP_UGE, {SM4Dst(SM4_OPERAND_TEMP, 2), counter, temp(0), counter,
+                                            SM4Component(SM4_OPERAND_CONSTANT_BUFFER, 0, 2), 0, 0}),
+                      SM4Instr(SM4_OP_BREAKC, {temp(1), counter}, kNonZero),
+                      SM4Instr(SM4_OP_IADD, {SM4Dst(SM4_OPERAND_TEMP, 1), counter, temp(0), counter,
+                                             SM4Immediate, 1}),
+                      SM4Instr(SM4_OP_IADD,
+                               {SM4Dst(SM4_OPERAND_TEMP, 1), 0, temp(0), 0, SM4Immediate, turns})});
+        if (!areNested) {
+            parts.push_back(end);
+        }
+    }
+    for (uint32_t i = 0; i < count && areNested; i++) {
+        parts.push_back(end);
+    }
+    SM4Tokens body;
+    for (const SM4Tokens& part : parts) {
+        body.insert(body.end(), part.begin(), part.end());
+    }
+    return SM4Stream(
+        SM4_PS_4_0,
+        {SM4Instr(SM4_OP_DCL_CONSTANT_BUFFER, {SM4Src(SM4_OPERAND_CONSTANT_BUFFER, 2), 0, 1}),
+         SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+         SM4Instr(SM4_OP_DCL_TEMPS, {count + 1}),
+         SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP), 0, kFour, 0, 0, 0, 0}), body,
+         SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+         SM4Instr(SM4_OP_RET)});
+}
+
+// The driver's compilers took twice as long for each further loop, and would go on for hours here.
+TEST_P(GLCompilerTest, ManyLoopsAreCompiled) {
+    constexpr Words kTurns = {1, 0, 0, 0};
+    const uint32_t buffer = DefineBuffer(&kTurns, sizeof kTurns, MKS_SURFACE_CONSTANT_BUFFER);
+    state_.stages[1].constantBuffers[0] = {buffer, 0, sizeof kTurns};
+    EXPECT_EQ(Run(LoopShader(40, false, 3))[0], 120u);
+    EXPECT_EQ(Run(LoopShader(8, true, 3))[0], 24u);
+    EXPECT_EQ(Run(LoopShader(23, true, 3))[0], 0u) << "refused";
 }
 
 // ---- Geometry ----------------------------------------------------------------------------------
@@ -330,6 +386,40 @@ TEST_P(GLCompilerTest, OthersHaveTheLockMeanwhile) {
     MKS_ReleaseLock();
     other.join();
     MKS_AcquireLock();
+}
+
+// A program that the driver links for long is a turn of its own, also for a draw that has been
+// begun where the machine was saved, and the draw is done once.
+TEST_P(GLCompilerTest, LongProgramsAreATurnOfTheirDraw) {
+    alignas(8) std::array<uint8_t, MKS_RENDER_QUERY_RESULT_SIZE> result = {};
+    const uint32_t query = Ops().DXCreateQuery(cid_, 0, 0, result.data());
+    MKSRenderDrawProgress progress;
+    const auto draw = [&] {
+        const MKSRenderLongDraw scope(&progress);
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXDraw(cid_, state_, dirty_, count_, 0);
+    };
+    state_.stages[1].shaderId = DefineShader(1, DivisionShader(10));
+    SVGA3dState_MarkAllChanged(&dirty_);
+    Ops().DXBeginQuery(query);
+    draw();
+    EXPECT_TRUE(progress.isUnfinished);
+    EXPECT_EQ(CountPainted(), 0u);
+
+    Ops().DXDestroyShader(state_.stages[1].shaderId);
+    state_.stages[1].shaderId = DefineShader(1, DivisionShader(10));
+    progress = {.isUnfinished = true};
+    draw();
+    EXPECT_TRUE(progress.isUnfinished);
+    draw();
+    EXPECT_FALSE(progress.isUnfinished);
+    Ops().DXEndQuery(query);
+    while (!Ops().DXGetQueryResult(query, result.data())) {
+    }
+    uint32_t samples;
+    memcpy(&samples, result.data(), sizeof samples);
+    EXPECT_EQ(samples, kSize * kSize);
+    Ops().DXDestroyQuery(query);
 }
 
 }  // namespace

@@ -834,6 +834,7 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
             WarningThrottled(&counter, "GLShader: No vertex shader bound.\n");
             return nullptr;
         }
+        bool isNew = false;
         const auto found = programs.find(drawKey);
         if (found != programs.end()) {
             current = found->second.get();
@@ -850,8 +851,17 @@ GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyl
             textBytes += program->textBytes;
             current = program.get();
             programs.emplace(drawKey, std::move(program));
+            isNew = true;
         }
         current->lastUse = ++numUses;
+        // The driver has linked it for long, and compiles as long when it draws with it. Only the
+        // first part of a draw can meet a new program, so nothing has been drawn yet.
+        MKSRenderDrawProgress* const progress = mksRenderOps.drawProgress;
+        if (isNew && progress && current->isLong && current->name != 0) {
+            progress->isUnfinished = true;
+            progress->numPrograms++;
+            return nullptr;
+        }
     }
     return current->name != 0 ? current : nullptr;
 }

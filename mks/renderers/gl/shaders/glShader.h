@@ -94,7 +94,8 @@ struct GLShaderProgram {
 void GLShader_Define(VMGIProgramKind kind, uint32_t shader, std::span<const uint32_t> tokens);
 void GLShader_Destroy(uint32_t shader);
 
-// The program for the state; null when there is none, or GL refuses it.
+// The program for the state; null when there is none, or GL refuses it. Also null when the driver
+// has taken long to make it and the draw's caller can come back: then the draw is unfinished.
 GLShaderProgram* GLShader_BindProgram(const Shim3DDrawState& state, bool isPolyline);
 // Sends what has changed; `isForced` all of it, for a program that wasn't the last one. It must be
 // the current one.

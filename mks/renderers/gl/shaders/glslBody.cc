@@ -19,6 +19,9 @@ constexpr uint32_t kMaxInstructions = 8192;
 // With each function wherever it is called. Compilers for processors take seconds for half of it.
 constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;
 constexpr size_t kMaxDepth = 24;  // of blocks, for the drivers' compilers
+// Mesa reads and links a shader in twice the time for each further loop or switch around others:
+// with 18 of them in 6 seconds.
+constexpr uint32_t kMaxLoopDepth = 10;
 constexpr size_t kMaxSignature = 32;
 
 std::string Number(uint32_t value) { return std::to_string(value); }
@@ -240,9 +243,12 @@ struct Basic {
 };
 std::array<Basic, 2> GetBasics(const GLSLTarget& target) {
     return {
+        // Mesa's compilers get the product of two constants wrong, but not that of an element.
         {{"multiplyHigh", target.version400
-                              ? "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
-                                "uvec4 high, low;\numulExtended(a, b, high, low);\n"
+                              ? "uvec4 factor[1];\n"
+                                "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
+                                "uvec4 high, low;\nfactor[0] = a;\n"
+                                "umulExtended(factor[0], b, high, low);\n"
                                 "return high;\n}\n"
                               : "uvec4 multiplyHigh(uvec4 a, uvec4 b) {\n"
                                 "uvec4 al = a & 0xFFFFu, ah = a >> 16, bl = b & 0xFFFFu, "
@@ -450,6 +456,10 @@ uint32_t GetExtraCost(const VMGIInstruction& instruction) {
     }
 }
 
+constexpr uint32_t kLoopCost = 40;
+// Where each loop after others takes longer than all of them. Twelve take seconds.
+constexpr uint32_t kSlowLoopCost = kMaxInlined / 2 / 12;
+
 // ---- The translation --------------------------------------------------------------------------
 
 class Translation {
@@ -466,8 +476,15 @@ class Translation {
     };
     struct Function {
         uint32_t instructions = 0;
-        uint32_t inlined = 0;  // instructions with those of the functions that it calls; 0: unknown
-        std::vector<uint32_t> calls;
+        uint32_t loopDepth = 0;  // of loops and switches, which are loops to some compilers
+        struct Call {
+            uint32_t function;
+            uint32_t loopDepth;  // around it
+        };
+        std::vector<Call> calls;
+        // With the functions that it calls. 0: unknown.
+        uint32_t inlined = 0;  // instructions
+        uint32_t inlinedLoopDepth = 0;
     };
     static constexpr uint32_t kMainFunction = UINT32_MAX;
     struct Block {
@@ -507,6 +524,14 @@ class Translation {
     void Open(VMGIOpcode end, bool hasElse = false) {
         flow_.push_back({.end = end, .hasElse = hasElse});
         deepest_ = std::max(deepest_, flow_.size());
+        uint32_t& loopDepth = functions_[function_].loopDepth;
+        loopDepth = std::max(loopDepth, CountLoops());
+    }
+    // Around the current instruction.
+    uint32_t CountLoops() const {
+        return static_cast<uint32_t>(std::ranges::count_if(flow_, [](const Block& block) {
+            return block.end != VMGI_OP_ENDIF && block.end != VMGI_OP_ENDSUB;
+        }));
     }
     void Close(VMGIOpcode end);
     void BeginLoop();
@@ -515,7 +540,7 @@ class Translation {
     void BeginInnerCase(const std::string* label);  // null for the default
     void EndInnerSwitch();
     std::string Continue();
-    uint32_t CountInlined(uint32_t number);
+    const Function& CountInlined(uint32_t number);
 
     const GLSLTarget& target_;
     GLShaderVMGIStage& stage_;
@@ -939,6 +964,9 @@ std::string Translation::Query(const VMGIInstruction& instruction) {
 
 void Translation::BeginLoop() {
     stage_.hasLoops = true;
+    if (target_.slowCompiler) {
+        functions_[function_].instructions += target_.slowLoops ? kSlowLoopCost : kLoopCost;
+    }
     if (target_.stopsLoops && stage_.kind == VMGI_PROGRAM_PIXEL) {
         body_ += "if (isStopped()) break;\n";
     }
@@ -1114,7 +1142,7 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             if (instruction.opcode == VMGI_OP_CALLC) {
                 onCondition("");
             }
-            functions_[function_].calls.push_back(instruction.label);
+            functions_[function_].calls.push_back({instruction.label, CountLoops()});
             body_ += "shader_fn_" + Number(instruction.label) + "(aL);\n";
             return true;
         case VMGI_OP_BRK:
@@ -1300,9 +1328,14 @@ void Translation::Run(VMGIReader* reader) {
         Warning("%s: Control flow stack too deep, blanking the shader.\n", "TranslateBody");
         return;
     }
-    stage_.compileCost = CountInlined(kMainFunction);
-    if (stage_.compileCost > (target_.slowCompiler ? kMaxInlined / 2 : kMaxInlined)) {
+    const Function& whole = CountInlined(kMainFunction);
+    stage_.compileCost = whole.inlined;
+    if (whole.inlined > (target_.slowCompiler ? kMaxInlined / 2 : kMaxInlined)) {
         Warning("%s: Too many calls or long instructions, blanking the shader.\n", "TranslateBody");
+        return;
+    }
+    if (whole.inlinedLoopDepth > kMaxLoopDepth) {
+        Warning("%s: Too many loops in each other, blanking the shader.\n", "TranslateBody");
         return;
     }
     stage_.declarations = std::move(declarations_);
@@ -1318,17 +1351,21 @@ void Translation::Run(VMGIReader* reader) {
 
 // Compilers put a function wherever it is called: a few that call each other twice would fill the
 // host's memory. One that calls itself has no end.
-uint32_t Translation::CountInlined(uint32_t number) {
+const Translation::Function& Translation::CountInlined(uint32_t number) {
     Function& function = functions_[number];
     if (function.inlined == 0) {
         function.inlined = kMaxInlined + 1;  // for whoever comes here again from here
         uint32_t count = function.instructions;
-        for (const uint32_t called : function.calls) {
-            count = std::min(count + CountInlined(called), kMaxInlined + 1);
+        uint32_t loopDepth = function.loopDepth;
+        for (const Function::Call& call : function.calls) {
+            const Function& called = CountInlined(call.function);
+            count = std::min(count + called.inlined, kMaxInlined + 1);
+            loopDepth = std::max(loopDepth, call.loopDepth + called.inlinedLoopDepth);
         }
         function.inlined = std::max(count, 1U);
+        function.inlinedLoopDepth = loopDepth;
     }
-    return function.inlined;
+    return function;
 }
 
 }  // namespace

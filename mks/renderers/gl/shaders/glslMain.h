@@ -68,6 +68,7 @@ struct GLSLTarget {
     bool slowDivision = false;
     // It makes code of the processor, and takes long for what that has no instruction for.
     bool slowCompiler = false;
+    bool slowLoops = false;  // and far longer for each further loop: see llvmOptions.h
 };
 
 // ---- A translated stage -----------------------------------------------------------------------
