@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "lib/misc/page.h"
+#include "lib/misc/pageIn.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
@@ -250,6 +251,7 @@ bool PowerOnLate() {
     const auto pages = static_cast<uint32_t>(AreaLength() / kPageSize);
     OvhdMem_AllocPages(OvhdUser_SharedArea, pages);
     chargedPages = pages;
+    PageIn_ForWriting(sharedAreaBase, AreaLength());
     for (; lockedPages < pages; lockedPages++) {
         uint64_t mpn;
         if (QEV_LockPage(static_cast<char*>(sharedAreaBase) + lockedPages * kPageSize, false,

@@ -25,6 +25,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
+#include "lib/misc/pageIn.h"
 #include "qev/calls/backdoor.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -544,6 +545,7 @@ bool CreateROM(HostBridge* bridge) {
     if (rom.bytes == nullptr) {
         return false;
     }
+    PageIn_ForWriting(rom.bytes, rom.size);  // the firmware's image is about to fill it
     const auto numPages = static_cast<uint32_t>(rom.size / kPageSize);
     rom.region = PhysMem_CreateMemRegion(numPages, 0, "FlashRam", rom.bytes, OvhdUser_FlashRam);
     if (rom.region == kPhysMemNoRegion) {

@@ -15,6 +15,7 @@
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/pageIn.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/save.h"
@@ -169,7 +170,7 @@ int32_t RestoreFromImage(CheckpointState* state) {
     LogFullImage(false, skipsZeros);
     return MoveBlocks(state, MainMemNumCheckpointPages(), skipsZeros,
                       [&](uint64_t at, std::span<uint8_t> block) {
-                          MainMemPageFile::Populate(block);
+                          PageIn_ForWriting(block.data(), block.size());
                           return ObjLib_Read(image.Get(), block.data(), block.size(), at);
                       });
 }

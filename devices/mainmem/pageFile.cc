@@ -315,10 +315,6 @@ void MainMemPageFile::Unlock() {
 
 int MainMemPageFile::Sync() { return fdatasync(file_.Get()) == 0 ? 0 : errno; }
 
-void MainMemPageFile::Populate(std::span<uint8_t> pages) {
-    madvise(pages.data(), pages.size(), MADV_POPULATE_WRITE);
-}
-
 // --- Further mappings ---
 
 uint8_t* MainMemPageFile::MapRanges(std::span<const PhysMemExtent> ranges) const {

@@ -49,9 +49,6 @@ class MainMemPageFile {
     // Returns when every page is on the disk: 0 or an error number.
     [[nodiscard]] int Sync();
 
-    // Brings pages in that are about to be overwritten: much cheaper than a fault for each.
-    static void Populate(std::span<uint8_t> pages);
-
     // Maps pages that are apart a second time, one behind the other. Null on failure.
     uint8_t* MapRanges(std::span<const PhysMemExtent> ranges) const;
     static void UnmapRanges(uint8_t* address, std::span<const PhysMemExtent> ranges);

@@ -8,6 +8,7 @@
 #include "devices/vga/vgaInt.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
+#include "lib/misc/pageIn.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -227,6 +228,7 @@ bool VGA_PowerOn() {
     }
     vgaUser.shared = shared;
     vgaUser.memory = device->memory.get();
+    PageIn_ForWriting(vgaUser.memory, kVGAMemoryBytes);
     memset(vgaUser.memory, 0, kVGAMemoryBytes);
     OvhdMem_AllocPages(OvhdUser_VGA, kVGAMemoryPages);
     for (uint64_t page = 0; page < kVGAMemoryPages; page++) {

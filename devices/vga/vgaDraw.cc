@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/misc/pageIn.h"
+
 namespace {
 
 // Pixel 16 of the attribute palette stays black.
@@ -50,13 +52,18 @@ struct VGAPainter::Line {
     uint32_t panning;
 };
 
+VGAPainter::VGAPainter()
+    : memory_(static_cast<uint8_t*>(Util_CallocOrPanic(kVGAPlanes, kVGAPlaneBytes))) {
+    PageIn_ForWriting(memory_.get(), kVGAMemoryBytes);
+}
+
 void VGAPainter::Update(const VGAMode& mode, const VGARegisters& registers, const uint8_t* memory,
                         bool fonts) {
     constexpr uint32_t kTextPlanes = 2;
     mode_ = mode;
     registers_ = registers;
     const bool isText = mode.kind == VGA_MODE_TEXT;
-    memcpy(memory_.data(), memory, (isText && !fonts ? kTextPlanes : kVGAPlanes) * kVGAPlaneBytes);
+    memcpy(memory_.get(), memory, (isText && !fonts ? kTextPlanes : kVGAPlanes) * kVGAPlaneBytes);
     if (isText && fonts) {
         UpdateGlyphs();
     }
@@ -68,7 +75,7 @@ void VGAPainter::UpdateGlyphs() {
     const bool joins = (registers_.at[VGA_AT_MODE] & VGA_AT_MODE_LINE_GRAPHICS) != 0;
     const FontOffsets offsets = GetFontOffsets(registers_);
     for (size_t set = 0; set < glyphs_.size(); set++) {
-        const uint8_t* const font = memory_.data() + 2 * kVGAPlaneBytes +
+        const uint8_t* const font = memory_.get() + 2 * kVGAPlaneBytes +
                                     (set == 0 ? offsets.withoutBit3 : offsets.withBit3);
         for (uint32_t i = 0; i < glyphs_[set].size(); i++) {
             const uint32_t character = i / kGlyphLines;
@@ -107,7 +114,7 @@ VGARect VGAPainter::FindBlinking() const {
     if (mode_.kind != VGA_MODE_TEXT) {
         return area;
     }
-    const uint8_t* const attributes = memory_.data() + kVGAPlaneBytes;
+    const uint8_t* const attributes = memory_.get() + kVGAPlaneBytes;
     for (uint16_t row = 0; row < mode_.rows; row++) {
         for (uint16_t column = 0; column < mode_.columns; column++) {
             const uint32_t character = mode_.start + row * mode_.lineOffset + column;
@@ -173,7 +180,7 @@ void VGAPainter::DrawTextLine(const Line& line, uint32_t left, uint32_t right, u
 
 void VGAPainter::DrawGraphicsLine(const Line& line, uint32_t left, uint32_t right,
                                   uint8_t* out) const {
-    const uint8_t* const memory = memory_.data();
+    const uint8_t* const memory = memory_.get();
     const uint32_t enabled = registers_.at[VGA_AT_PLANE_ENABLE] & 0xF;
     const uint64_t mask = enabled * 0x0101010101010101;
     for (uint32_t column = left; column < right; column++, out += mode_.cellWidth) {

@@ -6,9 +6,9 @@
 
 #include <array>
 #include <cstdint>
-#include <vector>
 
 #include "devices/vga/vgaMode.h"
+#include "lib/misc/allocate.h"
 #include "lib/region/rect.h"
 
 using VGAPalette = std::array<uint32_t, kVGAColors>;  // 0x00RRGGBB
@@ -23,7 +23,7 @@ struct VGACursor {
 
 class VGAPainter {
   public:
-    VGAPainter() : memory_(kVGAMemoryBytes) {}
+    VGAPainter();
 
     // Takes over what `Draw` and the palettes need. `fonts`: the text's glyphs may have changed.
     void Update(const VGAMode& mode, const VGARegisters& registers, const uint8_t* memory,
@@ -59,7 +59,7 @@ class VGAPainter {
 
     VGAMode mode_ = {};
     VGARegisters registers_ = {};
-    std::vector<uint8_t> memory_;
+    HeapPtr<uint8_t[]> memory_;
     bool blinkEnabled_ = false;
     bool blinkOn_ = false;
     // The dots of each scan line of 256 characters, the leftmost in bit 7; bit 15: the ninth dot is

@@ -5,6 +5,7 @@
 #include <array>
 #include <vector>
 
+#include "lib/misc/pageIn.h"
 #include "lib/panic/panic.h"
 #include "lib/raster/rasterCursor.h"
 #include "lib/raster/rasterScale.h"
@@ -87,6 +88,10 @@ void DefineSurface(uint32_t sid, const MKSRenderSurface& surface, void* memory) 
     memories[sid] = {
         .data = static_cast<uint8_t*>(MKSMemMgrSafeMalloc(kMemTags[surface.usageClass], size)),
         .isExternal = false};
+    if (surface.usageClass == MKS_SURFACE_VGA_SCREEN ||
+        surface.usageClass == MKS_SURFACE_SCREEN_COMP) {
+        PageIn_ForWriting(memories[sid].data, size);  // the next frame draws all of it
+    }
 }
 
 void DestroySurface(uint32_t sid) {

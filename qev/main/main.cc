@@ -53,6 +53,7 @@
 #include "qev/main/host/host.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/logQEV.h"
+#include "qev/main/memory/startMemory.h"
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
@@ -340,6 +341,7 @@ int CheckpointState() {
 }  // namespace
 
 int main(int argc, char** argv) {
+    StartMemory_BringIn();
     const bool setUidRoot = geteuid() == 0;
     if (setUidRoot) {
         Id_RestoreEuid(getuid());

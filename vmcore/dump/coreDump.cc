@@ -422,16 +422,29 @@ bool WriteLockedPages(CoreDumpFile* file, const Layout& layout) {
     return ok;
 }
 
+// In the file, an entry without a machine page says so also when it never had one.
+bool WritePageEntries(CoreDumpFile* file, uint64_t numEntries) {
+    const std::span entries(physMemRegionsQEV[kPhysMemMainMemory].pages, numEntries);
+    std::array<PhysMemPageEntry, kPage / sizeof(PhysMemPageEntry)> block;
+    bool ok = true;
+    for (size_t done = 0; ok && done < entries.size(); done += block.size()) {
+        const auto part = entries.subspan(done, std::min(block.size(), entries.size() - done));
+        std::ranges::copy(part, block.begin());
+        for (PhysMemPageEntry& entry : block) {
+            entry.SetMPN(entry.GetMPN());
+        }
+        ok = file->Write(block.data(), part.size_bytes());
+    }
+    return ok;
+}
+
 bool WriteMachineMemory(CoreDumpFile* file, const Layout& layout) {
     const uint64_t start = file->Offset();
     const uint64_t reserved = 0;  // the monitor's
     bool ok = file->WriteRecord(coreDumpSection) && file->WriteRecord(layout.numLocked) &&
               file->WriteZerosUntil(start + kPage) && WriteLockedPages(file, layout) &&
               file->WriteRecord(reserved) && file->WriteZeros(kPage - sizeof reserved);
-    if (ok && layout.numEntries != 0) {
-        ok = file->Write(physMemRegionsQEV[kPhysMemMainMemory].pages,
-                         layout.numEntries * sizeof(PhysMemPageEntry));
-    }
+    ok = ok && WritePageEntries(file, layout.numEntries);
     return (ok && file->Offset() - start == layout.memoryBytes) || LogError(1686);
 }
 

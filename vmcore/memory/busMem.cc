@@ -56,9 +56,6 @@ PhysMemPageEntry* AllocatePageEntries(uint64_t numPages) {
     auto* entries = static_cast<PhysMemPageEntry*>(
         Mem_Map(OvhdUser_PFrame, pages << kPageShift, nullptr, MEM_SHARED));
     if (entries != nullptr) {
-        std::fill_n(
-            entries, numPages,
-            PhysMemPageEntry{.mpn = {0xFF, 0xFF, 0xFF, 0xFF, 0x3F}, .flags = 0, .count = 0});
         pageEntryPages += static_cast<uint32_t>(pages);
     }
     return entries;

@@ -41,7 +41,9 @@ namespace {
 class MemRelease : public testing::Test {
   protected:
     void SetUp() override {
-        entries.assign(kPages, {});
+        PhysMemPageEntry entry = {};
+        entry.SetMPN(1);
+        entries.assign(kPages, entry);
         unlocked.clear();
         looked = 0;
         followUps = 0;

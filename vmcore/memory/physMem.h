@@ -137,16 +137,17 @@ uint32_t PhysMem_CreateSCBLockerRegion(uint64_t numPages, uint32_t flags, const 
 
 inline constexpr uint64_t kPhysMemNoMPN = 0x3FFFFFFFFF;
 
-// One for each page of a region; shared with the monitor.
+// One for each page of a region; shared with the monitor. It begins as zeros: large regions of
+// which few pages are used take no memory for the others.
 struct PhysMemPageEntry {
-    uint8_t mpn[5];  // little-endian
+    uint8_t mpn[5];  // little-endian; 0 before the first is set
     uint8_t flags;   // PhysMemPageFlags
     uint16_t count;  // the monitor's
 
     uint64_t GetMPN() const {  // kPhysMemNoMPN: no machine page
         uint64_t value = 0;
         memcpy(&value, mpn, sizeof mpn);
-        return value;
+        return value == 0 ? kPhysMemNoMPN : value;
     }
     void SetMPN(uint64_t value) { memcpy(mpn, &value, sizeof mpn); }
 };

@@ -12,6 +12,7 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
+#include "lib/misc/pageIn.h"
 #include "lib/panic/panic.h"
 #include "qev/main/vm.h"
 #include "vmcore/intr/vcpuLapic.h"
@@ -385,6 +386,7 @@ bool RemoveProtectedRange(const ProtectedRange& removed) {
 
 void PhysMemLookup_PowerOn() {
     std::ranges::fill(physMemQEV.protectedRanges, kFree);
+    PageIn_ForWriting(physMemQEV.gart, sizeof physMemQEV.gart);
     PhysMemFillGart({});
 }
 

@@ -1,6 +1,8 @@
 // From bytes to instruction records.
 #include <algorithm>
+#include <atomic>
 #include <memory>
+#include <mutex>
 
 #include "lib/panic/panic.h"
 #include "vmmon/soft/instructions/instructions.h"
@@ -36,13 +38,18 @@ struct Form {
     bool inMemory;
 };
 
+// An opcode's part is filled in when the first such instruction is decoded: the whole takes longer
+// than many a small guest. For a static object only, whose memory begins as zeros.
 class Table {
   public:
     Table();
 
     // Opcodes behind the escape count from 256 on.
     bool TakesModRM(unsigned opcode) const { return takesModRM_[opcode]; }
-    const Row* Find(unsigned opcode, const Form& form) const {
+    const Row* Find(unsigned opcode, const Form& form) {
+        if (!isFilled_[opcode].load(std::memory_order_acquire)) {
+            Fill(opcode);
+        }
         const uint16_t number = numbers_[opcode][IndexOf(form)];
         return number == 0 ? nullptr : &rows_[number - 1];
     }
@@ -57,10 +64,17 @@ class Table {
         return {index >> 6 != 0, index >> 4 & 3, index >> 1 & 7, (index & 1) != 0};
     }
     static bool Covers(const Row& row, const Form& form);
+    static bool Covers(const Row& row, unsigned opcode) {
+        const unsigned first = (row.opcode & 0xFF) | (row.opcode > 0xFF ? 0x100 : 0);
+        return first <= opcode && opcode < first + (Has(row, kInOpcode) ? 8 : 1);
+    }
+    void Fill(unsigned opcode);
 
     const Rows& rows_ = AllRows();
     bool takesModRM_[kOpcodes] = {};
-    uint16_t numbers_[kOpcodes][kForms] = {};  // of rows, from 1 on
+    std::mutex lock_;  // around filling
+    std::atomic<bool> isFilled_[kOpcodes] = {};
+    uint16_t numbers_[kOpcodes][kForms];  // of rows, from 1 on
 };
 
 bool Table::Covers(const Row& row, const Form& form) {
@@ -71,23 +85,32 @@ bool Table::Covers(const Row& row, const Form& form) {
 }
 
 Table::Table() {
-    for (size_t i = 0; i < rows_.size(); i++) {
-        const Row& row = rows_[i];
+    for (const Row& row : rows_) {
         const unsigned first = (row.opcode & 0xFF) | (row.opcode > 0xFF ? 0x100 : 0);
-        for (unsigned opcode = first; opcode < first + (Has(row, kInOpcode) ? 8 : 1); opcode++) {
+        for (unsigned opcode = first; Covers(row, opcode); opcode++) {
             takesModRM_[opcode] = HasModRM(row);
-            for (unsigned index = 0; index < kForms; index++) {
-                if (Covers(row, FormAt(index))) {
-                    VERIFY(numbers_[opcode][index] == 0);
-                    numbers_[opcode][index] = static_cast<uint16_t>(i + 1);
-                }
-            }
         }
     }
 }
 
-const Table& GetTable() {
-    static const Table table;
+void Table::Fill(unsigned opcode) {
+    const std::scoped_lock hold(lock_);
+    if (isFilled_[opcode].load(std::memory_order_relaxed)) {
+        return;
+    }
+    for (size_t i = 0; i < rows_.size(); i++) {
+        for (unsigned index = 0; index < kForms && Covers(rows_[i], opcode); index++) {
+            if (Covers(rows_[i], FormAt(index))) {
+                VERIFY(numbers_[opcode][index] == 0);
+                numbers_[opcode][index] = static_cast<uint16_t>(i + 1);
+            }
+        }
+    }
+    isFilled_[opcode].store(true, std::memory_order_release);
+}
+
+Table& GetTable() {
+    static Table table;
     return table;
 }
 
@@ -174,7 +197,7 @@ uint8_t Decoder::TakePrefixes() {
 }
 
 const Row* Decoder::TakeOpcode() {
-    const Table& table = GetTable();
+    Table& table = GetTable();
     unsigned opcode = TakePrefixes();
     if (opcode == kEscape) {
         opcode = 0x100 | TakeByte();

@@ -65,23 +65,25 @@ struct Queue {
     bool IsSettled() const { return completed >= waitTarget; }
 };
 
+// Never destroyed: the thread asks whether they are empty until its end. They are large, but all
+// zeros, and so take no memory until a guest uses them.
+constinit std::array<Queue, kNumQueues> queues;
+static_assert(std::is_trivially_destructible_v<Queue>);
+
 struct Fences {
-    std::array<Queue, kNumQueues> queues = {};
     SVGAFenceQueue current = SVGAFenceQueue::None;
     uint64_t lastMonitorSync = 0;
     uint64_t maxAgeUs = 0;
     uint32_t drawsLeft = kMaxDraws;
     bool mayForce = true;
 };
-// Never destroyed: the thread asks whether it is empty until its end.
-Fences& fences = *new Fences;
-static_assert(std::is_trivially_destructible_v<Fences>);
+constinit Fences fences;
 
 uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
 
 template <typename Function>
 void ForEachEntry(Function function) {
-    for (Queue& queue : fences.queues) {
+    for (Queue& queue : queues) {
         for (uint32_t i = 0; i < queue.count; i++) {
             function(&queue, &queue.At(i));
         }
@@ -91,13 +93,13 @@ void ForEachEntry(Function function) {
 // ---- Adding ------------------------------------------------------------------------------------
 
 SVGAFenceToken GetToken(const Queue& queue, uint32_t position) {
-    const auto number = static_cast<uint64_t>(&queue - fences.queues.data());
+    const auto number = static_cast<uint64_t>(&queue - queues.data());
     return (queue.completed + position) << 1 | number;
 }
 
 SVGAFenceToken Enqueue(Kind kind, uint32_t value = 0, uint64_t number = 0, uint32_t context = 0) {
     VERIFY(fences.current != SVGAFenceQueue::None);
-    Queue& queue = fences.queues[static_cast<uint32_t>(fences.current)];
+    Queue& queue = queues[static_cast<uint32_t>(fences.current)];
     VERIFY(queue.count < kRingSize);
     Entry& entry = queue.At(queue.count++);
     entry.kind = kind;
@@ -239,7 +241,7 @@ void ProcessQueue(Queue* queue, Pass* pass) {
 
 // Tells the renderer that everything up to now belongs to the syncs that wait.
 void MakeHostFence() {
-    if (std::ranges::all_of(fences.queues, [](const Queue& q) { return q.hostSync == nullptr; })) {
+    if (std::ranges::all_of(queues, [](const Queue& q) { return q.hostSync == nullptr; })) {
         return;
     }
     uint64_t fence;
@@ -247,7 +249,7 @@ void MakeHostFence() {
         const MKSLockScope lock;
         fence = MKSRenderOps_InsertFence();
     }
-    for (Queue& queue : fences.queues) {
+    for (Queue& queue : queues) {
         if (Entry* const entry = std::exchange(queue.hostSync, nullptr)) {
             entry->kind = Kind::HostFence;
             entry->number = fence;
@@ -277,7 +279,7 @@ SVGAFenceToken SVGAFence_AddCBCompletion(uint64_t header, uint32_t status, uint3
 
 SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect) {
     const SVGAFenceToken token = Enqueue(Kind::Effect);
-    Queue& queue = fences.queues[token & 1];
+    Queue& queue = queues[token & 1];
     queue.EffectOf(queue.At(queue.count - 1)) = effect;
     return token;
 }
@@ -294,7 +296,7 @@ void SVGAFence_FetchEffects() {
 
 SVGAFenceToken SVGAFence_AddHostSync() {
     VERIFY(fences.current != SVGAFenceQueue::None);
-    Queue& queue = fences.queues[static_cast<uint32_t>(fences.current)];
+    Queue& queue = queues[static_cast<uint32_t>(fences.current)];
     if (queue.hostSync == nullptr) {
         queue.hostSyncToken = Enqueue(Kind::HostSync);
         queue.hostSync = &queue.At(queue.count - 1);
@@ -316,12 +318,10 @@ SVGAFenceToken SVGAFence_AddMonitorSync() {
     return token;
 }
 
-bool SVGAFence_IsDone(SVGAFenceToken token) {
-    return fences.queues[token & 1].completed >= token >> 1;
-}
+bool SVGAFence_IsDone(SVGAFenceToken token) { return queues[token & 1].completed >= token >> 1; }
 
 void SVGAFence_WaitToken(SVGAFenceToken token) {
-    Queue& queue = fences.queues[token & 1];
+    Queue& queue = queues[token & 1];
     if (!SVGAFence_IsDone(token)) {
         queue.waitTarget = std::max(queue.waitTarget, token >> 1);
         SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_WAKE);
@@ -329,7 +329,7 @@ void SVGAFence_WaitToken(SVGAFenceToken token) {
 }
 
 bool SVGAFence_WaitAll() {
-    for (const Queue& queue : fences.queues) {
+    for (const Queue& queue : queues) {
         SVGAFence_WaitToken(GetToken(queue, queue.count));
     }
     return SVGAFence_IsEmpty();
@@ -338,15 +338,15 @@ bool SVGAFence_WaitAll() {
 // ---- The thread's part -------------------------------------------------------------------------
 
 bool SVGAFence_IsEmpty() {
-    return std::ranges::all_of(fences.queues, [](const Queue& q) { return q.count == 0; });
+    return std::ranges::all_of(queues, [](const Queue& q) { return q.count == 0; });
 }
 
-bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::IsSettled); }
+bool SVGAFence_IsSettled() { return std::ranges::all_of(queues, &Queue::IsSettled); }
 
 void SVGAFence_Process() {
     fences.drawsLeft = kMaxDraws;
-    Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
-    Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
+    Queue& normal = queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
+    Queue& priority = queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
     for (;;) {
         Pass pass = {.mayForce = fences.mayForce};
         ProcessQueue(&priority, &pass);

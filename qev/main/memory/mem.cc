@@ -13,6 +13,7 @@
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/page.h"
+#include "lib/misc/pageIn.h"
 #include "lib/misc/posix.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -60,6 +61,7 @@ void UnlockPages(const MemRegion& region, size_t numPages) {
 }
 
 bool LockRegion(const MemRegion& region) {
+    PageIn_ForWriting(region.address, region.size);
     for (size_t page = 0; page < region.size / kPageSize; page++) {
         uint64_t mpn;
         if (QEV_LockPage(PageOf(region, page), false, &mpn) != VMMON_LOCKED) {
@@ -90,6 +92,9 @@ bool MapFile(MemRegion* region, int fd, int64_t offset) {
         return false;
     }
     region->address = address;
+    if (fd == backingFile.Get()) {
+        madvise(address, region->size, MADV_RANDOM);  // it would read ahead where nothing is yet
+    }
     if ((region->flags & MEM_LOCK) != 0 && !LockRegion(*region)) {
         UnmapFile(*region);
         return false;
