@@ -66,13 +66,46 @@ POWERON_ROW(122, "GuestAppMonitor", AddPort, nullptr);
 
 namespace {
 
+// MOV DX, 0xEA; OUT DX, AL; JMP back to it.
+constexpr std::string_view kWritePort("\xBA\xEA\x00\xEE\xEB\xFD", 6);
+
+std::string PlainGuest() {
+    return std::string(0x10000, '\0').replace(0xFFF0, kWritePort.size(), kWritePort);
+}
+
+// Begins by writing a word into each page from 1 MiB on.
+std::string FillingGuest(int64_t memoryMB) {
+    constexpr size_t kStart = 0xFFA0;
+    constexpr std::string_view kDescriptors(
+        "\0\0\0\0\0\0\0\0"
+        "\xFF\xFF\0\0\0\x93\xCF\0"     // 4 GiB of data
+        "\x0F\0\xA0\xFF\xFF\xFF\0\0",  // the size and address of this table
+        24);
+    constexpr std::string_view kCode(
+        "\x2E\x66\x0F\x01\x16\xB0\xFF"  // LGDT CS:[0xFFB0]
+        "\x0F\x20\xC0\x40\x0F\x22\xC0"  // MOV EAX, CR0; INC AX; MOV CR0, EAX
+        "\xB9\x08\x00\x8E\xC1"          // MOV CX, 8; MOV ES, CX
+        "\x48\x0F\x22\xC0"              // DEC AX; MOV CR0, EAX
+        "\x66\xBF\x00\x00\x10\x00"      // MOV EDI, 1 MiB
+        "\x26\x67\x66\x89\x3F"          // MOV ES:[EDI], EDI
+        "\x66\x81\xC7\x00\x10\x00\x00"  // ADD EDI, 4096
+        "\x66\x81\xFF",                 // CMP EDI, the end of memory
+        44);
+    const auto end = static_cast<uint32_t>(memoryMB * static_cast<int64_t>(kMiB));
+    std::string code(kDescriptors);
+    code += kCode;
+    code.append(reinterpret_cast<const char*>(&end), sizeof end);
+    code += "\x72\xEB";  // JB back to the first write
+    code += kWritePort;
+    code += "\xEB\xC6";  // the processor begins here: JMP to the LGDT
+    return std::string(0x10000, '\0').replace(kStart, code.size(), code);
+}
+
 class Machine {
   public:
-    Machine(int64_t memoryMB, const std::string& settings) {
-        // MOV DX, 0xEA; OUT DX, AL; JMP back to it.
-        constexpr std::string_view kCode("\xBA\xEA\x00\xEE\xEB\xFD", 6);
-        WholeMachine_WriteROM(directory_.Path("test.rom"),
-                              std::string(0x10000, '\0').replace(0xFFF0, kCode.size(), kCode));
+    Machine(int64_t memoryMB, const std::string& settings,
+            const std::string& guest = PlainGuest()) {
+        WholeMachine_WriteROM(directory_.Path("test.rom"), guest);
         WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", 1,
                                  static_cast<int>(memoryMB));
         std::ofstream(directory_.Path("test.qev"), std::ios::app) << settings;
@@ -119,7 +152,7 @@ void FillAndSuspend() {
 }
 
 // The memory is saved while the guest runs on.
-void FillAndTakeSnapshot() {
+void TakeSnapshot() {
     const auto save = [](void*, int) {
         uint64_t ioError;
         VERIFY(Checkpoint_Save({.path = "test.vmsn", .flags = CHECKPOINT_SAVE_LAZY}, &ioError) ==
@@ -131,7 +164,6 @@ void FillAndTakeSnapshot() {
         };
         Checkpoint_Unstun(runsAgain, nullptr);
     };
-    Fill();
     start = Now();
     CheckpointStun(CHECKPOINT_OPERATION_SNAPSHOT, 0, save, nullptr);
 }
@@ -244,7 +276,8 @@ void PlainRead(benchmark::State& state) {
 void Snapshot(benchmark::State& state) {
     for (auto _ : state) {
         state.SetIterationTime(
-            Machine(state.range(0), "mainMem.backing = swap\n").Run(FillAndTakeSnapshot));
+            Machine(state.range(0), "mainMem.backing = swap\n", FillingGuest(state.range(0)))
+                .Run(TakeSnapshot));
     }
 }
 

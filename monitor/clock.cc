@@ -29,7 +29,7 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool paused) {
     const auto behind = static_cast<int64_t>(target - tracker->apparentTime);
     uint64_t gained = 0;
     if (paused) {
-        tracker->hostToGuest.addend -= behind;
+        __atomic_fetch_sub(&tracker->hostToGuest.addend, behind, __ATOMIC_RELAXED);
         pausedFor.fetch_add(static_cast<uint64_t>(behind), std::memory_order_relaxed);
     } else if (behind > 0) {
         gained = static_cast<uint64_t>(behind);
@@ -37,6 +37,13 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool paused) {
     }
     tracker->lastPTSC = ptsc;
     return gained;
+}
+
+uint64_t MonitorClock_Now() {
+    // Only the addend changes while there are virtual CPUs.
+    const RateConv_Params& params = tracker->hostToGuest;
+    return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, PTSC_Get()) +
+           static_cast<uint64_t>(__atomic_load_n(&params.addend, __ATOMIC_RELAXED));
 }
 
 uint64_t MonitorClock_Count() {

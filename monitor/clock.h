@@ -13,6 +13,10 @@ void MonitorClock_Start();
 // gained. A paused machine gains none, now or later. Any thread; takes the tracker's lock.
 uint64_t MonitorClock_Advance(uint64_t ptsc, bool paused);
 
+// Apparent time, which isn't paused, as MonitorClock_Advance would bring it up to date now. Any
+// thread, with any lock.
+uint64_t MonitorClock_Now();
+
 // A count that goes on while the machine is paused, at the speed of the guest's TSC. Any thread.
 uint64_t MonitorClock_Count();
 // For how long apparent time has been paused, in the same cycles; only differences mean something.

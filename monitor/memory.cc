@@ -204,16 +204,25 @@ std::vector<uint64_t> TakeLog(MonitorVCPU* vcpu, const Slot& slot) {
 }
 
 // Pages that the guest has written since the last report. A page that the process doesn't know of
-// is saved as zeros.
+// is saved as zeros. There may be hundreds of thousands, while the guest is paused.
 void ReportWritten(MonitorVCPU* vcpu, const Slot& slot) {
     if (slot.memory_size == 0 || (slot.flags & KVM_MEM_LOG_DIRTY_PAGES) == 0) {
         return;
     }
     const std::vector<uint64_t> written = TakeLog(vcpu, slot);
-    for (uint64_t word = 0; word < written.size(); word++) {
-        for (uint64_t bits = written[word]; bits != 0; bits &= bits - 1) {
-            const uint64_t page = word * 64 + static_cast<uint64_t>(__builtin_ctzll(bits));
-            LocatePage(vcpu, slot.firstBPN + page, true);
+    if (thePhysMem->regions[slot.firstBPN >> 32].pageLocker != 0) {
+        return;  // the monitor's own
+    }
+    constexpr size_t kWords = std::size(PhysMemRequest{}.written);
+    for (size_t word = 0; word < written.size(); word += kWords) {
+        const auto piece =
+            std::span(written).subspan(word).first(std::min(kWords, written.size() - word));
+        if (std::ranges::any_of(piece, [](uint64_t bits) { return bits != 0; })) {
+            auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
+            request->type = PHYSMEM_REQUEST_NOTE_WRITTEN;
+            request->bpn = slot.firstBPN + word * 64;
+            std::ranges::copy(piece, request->written);
+            Monitor_Call(vcpu, USERCALL_PHYS_MEM);
         }
     }
 }

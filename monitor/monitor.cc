@@ -31,6 +31,7 @@
 #include "vmcore/time/timeTracker.h"
 #include "vmcore/time/timeTrackerShared.h"
 #include "vmcore/time/vcpuTimes.h"
+#include "vmcore/time/vmTime.h"
 #include "vmcore/userCalls.h"
 #include "vmcore/vcpuProgress.h"
 #include "vmcore/vprobe/vprobeShared.h"
@@ -38,9 +39,9 @@
 
 namespace {
 
-constexpr uint32_t kPanicLeave = 4;     // "monPanicState"
-constexpr uint32_t kQuietTicks = 1000;  // milliseconds
-constexpr uint32_t kLongestTickMs = 10;
+constexpr uint32_t kPanicLeave = 4;       // "monPanicState"
+constexpr uint32_t kQuietTicks = 1000;    // milliseconds
+constexpr uint32_t kLongestTickMs = 250;  // a fraction of kQuietTicks
 constexpr uint8_t kInvalidOpcodeVector = 6;
 
 // ---- The machine -------------------------------------------------------------------------------
@@ -117,6 +118,8 @@ struct Machine {
     std::atomic<uint32_t>* const requestedMode;
     std::atomic<uint32_t>* const currentMode;
     std::atomic<bool> pollDue = false;
+    // In apparent time, with which it goes on; set before time does.
+    std::atomic<uint64_t> virtualTimeStart;
 };
 
 // From the first entry of virtual CPU 0 to the last virtual CPU's end. The clock thread looks at it
@@ -148,12 +151,19 @@ bool IsTimePaused() {
            machine->stunned == machine->running;
 }
 
-// At each tick, and when the process may look at the clocks for the guest.
+// The clocks move only here: at each tick, and before the process or the monitor looks at them.
 void AdvanceTime() {
     const uint64_t passed = MonitorClock_Advance(PTSC_Get(), IsTimePaused());
     for (const auto& vcpu : machine->vcpus) {
         __atomic_fetch_add(&vcpuTimesPtrs[vcpu->index]->progress, passed, __ATOMIC_RELAXED);
     }
+}
+
+// Time has been paused until now. The clock thread has slept meanwhile, whatever was due.
+void ContinueTime() {
+    AdvanceTime();
+    machine->virtualTimeStart = MonitorClock_Now() - VCPUProgress_GetCycles(0);
+    VMMonGuest_WakeClock();
 }
 
 // The processors' counters have gone on while time was paused. A guest that finds its clocks to
@@ -339,7 +349,7 @@ void ReportMode(MonitorVCPU* vcpu, uint32_t mode) {
 }
 
 void GoOn(MonitorVCPU* vcpu) {
-    AdvanceTime();  // which was paused until now
+    ContinueTime();
     *machine->currentMode = CHECKPOINT_MODE_IDLE;
     machine->stunned = 0;
     for (const auto& other : machine->vcpus) {
@@ -575,7 +585,7 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
     if (*machine->pauseCount <= 0 && !vcpu->stunned && !isHeld) {
         // The process sets it, too, for a pause during the power-on that may end unnoticed here.
         if (*machine->monPaused != 0) {
-            AdvanceTime();  // which was paused until now
+            ContinueTime();
             *machine->monPaused = 0;
         }
         if (std::exchange(vcpu->paused, false)) {
@@ -685,6 +695,7 @@ void RunGuestCode(MonitorVCPU* vcpu) {
         }
     }
     machine->gate.Leave(*vcpu);
+    AdvanceTime();
     if (*machine->panicState == kPanicLeave) {
         Monitor_Call(vcpu, USERCALL_NOTHING);  // the process keeps the thread
     }
@@ -696,7 +707,6 @@ void RunGuestCode(MonitorVCPU* vcpu) {
             vcpu->halted = false;
         }
         vcpu->quietTicks.store(0, std::memory_order_relaxed);
-        AdvanceTime();
         Monitor_ServeExit(vcpu);
     } else if (error == EINTR || error == EAGAIN) {
         if (vcpu->quietTicks >= kQuietTicks) {
@@ -755,6 +765,7 @@ void RunMonitor(void* data) {
             }
             if (MonitorPIIX4_IsAsleep(vcpu)) {
                 WaitForActions(vcpu);
+                AdvanceTime();
             } else {
                 FollowTime(vcpu);
                 RunGuestCode(vcpu);
@@ -772,6 +783,7 @@ int RunVCPU(VMMonGuest* guest, int index) {
         MonitorInterrupts_Init(*guest);
         MonitorHalves_Bind();
         auto created = std::make_unique<Machine>(guest);
+        created->virtualTimeStart = MonitorClock_Now() - VCPUProgress_GetCycles(0);
         const std::lock_guard lock(machineLock);
         machine = std::move(created);
     }
@@ -795,8 +807,8 @@ bool IsPollDue() {
                                        __ATOMIC_RELAXED, __ATOMIC_RELAXED);
 }
 
-// Exits advance the clocks, too. So without a deadline ahead, only the process's other threads see
-// how long the pause between ticks is.
+// Whoever looks at the clocks advances them. So without a deadline ahead, there is nothing to do
+// but to look for processors that have halted for good.
 uint32_t MsUntilNextTick() {
     uint64_t cycles = UINT64_MAX;
     const auto consider = [&](uint64_t due, uint64_t now) {
@@ -835,6 +847,19 @@ uint32_t Tick(VMMonGuest*, uint32_t elapsedMs) {
     return MsUntilNextTick();
 }
 
+// Without the clock's lock, which comes before others that the caller may hold.
+uint64_t ReadVirtualCycles() {
+    const std::lock_guard lock(machineLock);
+    const uint64_t counted = VCPUProgress_GetCycles(0);
+    if (machine == nullptr || IsTimePaused()) {
+        return counted;
+    }
+    // Negative when time has been paused just now.
+    const auto ahead =
+        static_cast<int64_t>(MonitorClock_Now() - machine->virtualTimeStart - counted);
+    return counted + static_cast<uint64_t>(std::max<int64_t>(ahead, 0));
+}
+
 void FetchSystemRegisters() {
     if (const int vcpu = QEV_GetCurrentVCPU(); vcpu >= 0 && machine != nullptr) {
         MonitorRegisters_ShareSystem(machine->vcpus[static_cast<size_t>(vcpu)].get());
@@ -849,6 +874,7 @@ constexpr VMMonMonitor kMonitor = {
 [[maybe_unused]] const bool registered = [] {
     VMMonGuest_SetMonitor(&kMonitor);
     vcFetchSystemRegisters = FetchSystemRegisters;
+    vmTimeReadCycles = ReadVirtualCycles;
     return true;
 }();
 

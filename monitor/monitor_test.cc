@@ -183,7 +183,12 @@ void ServePhysMem(UserCallBlock* block) {
         memcpy(request->mmio.data, &answer, request->mmio.size);
     } else if (request->type == PHYSMEM_REQUEST_LOCK_PAGE) {
         request->mpn = 0x1000000 + request->bpn;
-        writtenPages.push_back(request->bpn);
+    } else if (request->type == PHYSMEM_REQUEST_NOTE_WRITTEN) {
+        for (uint64_t page = 0; page < std::size(request->written) * 64; page++) {
+            if ((request->written[page / 64] >> page % 64 & 1) != 0) {
+                writtenPages.push_back(request->bpn + page);
+            }
+        }
     }
 }
 

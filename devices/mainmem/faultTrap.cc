@@ -9,6 +9,7 @@
 #include <sys/mman.h>
 #include <sys/syscall.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "lib/log/log.h"
@@ -89,8 +90,13 @@ MainMemFaultTrap::~MainMemFaultTrap() {
     }
     // Closing the descriptor isn't enough while a forked child still has a copy of it.
     if (bytes_ != 0) {
+        // All faults of the process wait while the host changes the entries of a range.
+        constexpr uint64_t kPieceBytes = 32 << 20;
+        for (uint64_t done = 0; done < bytes_; done += kPieceBytes) {
+            uffdio_range piece = {AddressOf(0) + done, std::min(kPieceBytes, bytes_ - done)};
+            Ask(faults_, UFFDIO_UNREGISTER, &piece);
+        }
         uffdio_range range = {AddressOf(0), bytes_};
-        Ask(faults_, UFFDIO_UNREGISTER, &range);
         Ask(faults_, UFFDIO_WAKE, &range);
         madvise(base_, bytes_, MADV_HUGEPAGE);  // as the paging file has it
     }

@@ -35,6 +35,9 @@ std::atomic<bool> mainMemLazyActive = false;
 
 namespace {
 
+constexpr uint64_t kProtectedTogether = 8192;  // pages
+constexpr uint32_t kProtectingThreads = 8;
+
 enum class Direction { None, Save, Restore, Prefetch };
 enum class Outcome { Fine, Aborted, IOError, Cancelled };  // only the first change counts
 
@@ -565,16 +568,68 @@ Progress Plan(IsNeeded isNeeded, const MainMemBitmap* urgent) {
     return progress;
 }
 
-bool ProtectPendingBlocks(const std::vector<Block>& blocks) {
-    for (auto first = std::ranges::find(blocks, Block::Pending); first != blocks.end();) {
-        const auto end = std::find(first, blocks.end(), Block::Done);
-        if (const int error = GetTransfer().trap->Protect(
-                FirstPageOf(static_cast<uint64_t>(first - blocks.begin())),
-                FirstPageOf(static_cast<uint64_t>(end - first)))) {
-            Log("MainMem: Failed to protect memory, '%s' (%d).\n", Err_ErrnoToString(error), error);
-            return false;
+// The guest is paused while the host changes the entry of each page: so several processors share
+// that.
+class Protection {
+  public:
+    explicit Protection(const std::vector<Block>& blocks) {
+        const uint64_t maxBlocks = std::max<uint64_t>(kProtectedTogether / mmCptCfg.blockPages, 1);
+        for (uint64_t first = 0; first < blocks.size();) {
+            uint64_t end = first;
+            while (end < blocks.size() && end - first < maxBlocks &&
+                   blocks[end] == Block::Pending) {
+                end++;
+            }
+            if (end != first) {
+                pieces_.push_back({FirstPageOf(first), FirstPageOf(end - first)});
+            }
+            first = std::max(end, first + 1);
         }
-        first = std::find(end, blocks.end(), Block::Pending);
+    }
+
+    int Run() {
+        const auto numThreads =
+            static_cast<uint32_t>(std::min<size_t>(pieces_.size(), kProtectingThreads));
+        WorkerGroup* const group = Worker_CreateGroup(kProtectingThreads, 0, "MainMemProtection");
+        for (uint32_t i = 1; i < numThreads; i++) {
+            Worker_Dispatch(group, 0, Help, this, nullptr, nullptr);
+        }
+        // A new thread needs a stack, which the host doesn't map while it changes entries.
+        allStarted_ = true;
+        allStarted_.notify_all();
+        Help(this);
+        Worker_WaitGroup(group);
+        Worker_FreeGroup(group);
+        return error_;
+    }
+
+  private:
+    struct Piece {
+        uint64_t firstPage;
+        uint64_t numPages;
+    };
+
+    static void Help(void* data) {
+        auto* const self = static_cast<Protection*>(data);
+        self->allStarted_.wait(false);
+        for (size_t i = self->next_++; i < self->pieces_.size(); i = self->next_++) {
+            const Piece& piece = self->pieces_[i];
+            if (const int error = GetTransfer().trap->Protect(piece.firstPage, piece.numPages)) {
+                self->error_ = error;
+            }
+        }
+    }
+
+    std::vector<Piece> pieces_;
+    std::atomic<bool> allStarted_ = false;
+    std::atomic<size_t> next_ = 0;
+    std::atomic<int> error_ = 0;
+};
+
+bool ProtectPendingBlocks(const std::vector<Block>& blocks) {
+    if (const int error = Protection(blocks).Run()) {
+        Log("MainMem: Failed to protect memory, '%s' (%d).\n", Err_ErrnoToString(error), error);
+        return false;
     }
     return true;
 }

@@ -180,10 +180,14 @@ TEST_F(MainMem, KnowsWhichPagesHaveNeverBeenWritten) {
     }
     PhysMem_Release(&handle);
     Request(PHYSMEM_REQUEST_LOCK_PAGE, {.bpn = PhysMem_BPN(kPhysMemMainMemory, 20)});
-    for (uint64_t page = 0; page < 32; page++) {
+    Request(PHYSMEM_REQUEST_NOTE_WRITTEN,
+            {.bpn = PhysMem_BPN(kPhysMemMainMemory, 16), .written = {1 << 6, 1}});
+    for (uint64_t page = 0; page < 128; page++) {
         const bool written = std::ranges::count(apart, page) != 0;
+        const bool isMonitors = page == 20 || page == 22 || page == 80;
         EXPECT_EQ(Peek(page), written ? page : 0);
-        EXPECT_EQ(MainMemIsKnownZero(page, 1), !written && page != 20) << page;
+        EXPECT_EQ(MainMemIsKnownZero(page, 1), !written && !isMonitors) << page;
+        EXPECT_EQ(MainMemGetHot().Has(page), isMonitors) << page;
     }
     EXPECT_EQ(PhysMem_UnlockPage(PhysMem_BPN(kPhysMemMainMemory, 20)), kPhysMemPageDone);
 }

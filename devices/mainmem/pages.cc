@@ -187,7 +187,9 @@ bool MainMemIsKnownZero(uint64_t firstPage, uint64_t numPages) {
 }
 
 MainMemBitmap MainMemGetKnownZero() { return PagesWith(PHYSMEM_PAGE_ZERO); }
-MainMemBitmap MainMemGetHot() { return PagesWith(PHYSMEM_PAGE_LOCKED, PHYSMEM_PAGE_ZERO); }
+MainMemBitmap MainMemGetHot() {
+    return PagesWith(PHYSMEM_PAGE_LOCKED | PHYSMEM_PAGE_WRITTEN, PHYSMEM_PAGE_ZERO);
+}
 
 void MainMemSetKnownZero(const MainMemBitmap& pages) {
     const RecLockScope lock(physMemLock);

@@ -1,8 +1,8 @@
 // Handing out the pages of main memory, and what is known about each of them.
 //
 // A page is known to be zero from power-on until the process maps it for writing or the monitor
-// locks it. What the guest writes by itself, the monitor reports by locking the pages at every
-// stun: so the marks tell the truth only while the machine is paused.
+// locks it. What the guest writes by itself, the monitor reports at every stun: so the marks tell
+// the truth only while the machine is paused.
 //
 // Main thread, unless said otherwise.
 #pragma once

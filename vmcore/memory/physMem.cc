@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -294,6 +295,22 @@ void ServeLockPage(PhysMemRequest* request) {
     }
 }
 
+// There may be hundreds of thousands, and the guest is paused: they aren't locked one by one.
+void NoteWritten(const PhysMemRequest& request) {
+    const RecLockScope scope(physMemLock);
+    for (uint64_t word = 0; word < std::size(request.written); word++) {
+        for (uint64_t bits = request.written[word]; bits != 0; bits &= bits - 1) {
+            const uint64_t bpn =
+                request.bpn + word * 64 + static_cast<uint64_t>(std::countr_zero(bits));
+            VERIFY(PhysMem_IsPage(bpn));
+            PhysMemPageEntry* const entry = PhysMem_GetPageEntry(RegionOf(bpn), PageOf(bpn));
+            MemSchedPageRestored(entry);
+            entry->flags &= static_cast<uint8_t>(~PHYSMEM_PAGE_ZERO);
+            entry->flags |= PHYSMEM_PAGE_WRITTEN;
+        }
+    }
+}
+
 // Locks up to rank 999 are taken before the VM lock (rank 1000), others after it.
 void ServeUserMMIO(PhysMemRequest::MMIO* access) {
     VERIFY(access->index < userMMIO.size() && access->size <= sizeof access->data);
@@ -342,6 +359,9 @@ void PhysMemMonitorRequest(UserCallBlock* block) {
             return;
         case PHYSMEM_REQUEST_LOCK_PAGE:
             ServeLockPage(request);
+            return;
+        case PHYSMEM_REQUEST_NOTE_WRITTEN:
+            NoteWritten(*request);
             return;
         case PHYSMEM_REQUEST_USER_MMIO:
             ServeUserMMIO(&request->mmio);

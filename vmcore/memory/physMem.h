@@ -157,7 +157,7 @@ enum PhysMemPageFlags : uint8_t {
     PHYSMEM_PAGE_LOCKED = 0x02,
     PHYSMEM_PAGE_RELEASED = 0x04,   // counted as released by the memory scheduler
     PHYSMEM_PAGE_ZERO = 0x10,       // never written since it was made
-    PHYSMEM_PAGE_WRITTEN = 0x20,    // locked for writing
+    PHYSMEM_PAGE_WRITTEN = 0x20,    // locked for writing, or reported as written by the guest
     PHYSMEM_PAGE_BALLOONED = 0x40,  // the guest's balloon holds it
 };
 

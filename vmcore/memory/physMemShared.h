@@ -114,6 +114,8 @@ enum PhysMemRequestType : uint32_t {
     PHYSMEM_REQUEST_FETCH_GART = 10,
     PHYSMEM_REQUEST_POST_REBUILD = 11,  // for all virtual CPUs
     PHYSMEM_REQUEST_SYNC_REBUILD = 12,  // PhysMem_Rebuild
+    // The guest has written those pages from `bpn` on that have a bit in `written`.
+    PHYSMEM_REQUEST_NOTE_WRITTEN = 13,
 };
 
 // What the monitor wants of a page: the access of PHYSMEM_REQUEST_LOCK_PAGE.
@@ -185,6 +187,7 @@ struct PhysMemRequest {
         MMIO mmio;
         uint64_t tablePage;  // in: its number; replaced by the page itself
         uint8_t table[4096];
+        uint64_t written[512];  // bit n % 64 of word n / 64 is page n
     };
 };
 // Offsets in the block of user calls, in which the record starts at 8.

@@ -61,10 +61,12 @@ void StatsPowerOff(Device*) { statsTickPeriodCycles = nullptr; }
 
 }  // namespace
 
+uint64_t (*vmTimeReadCycles)() = [] { return VCPUProgress_GetCycles(0); };
+
 int64_t VmTime_ReadVirtualTime() {
     // The poll loop asks long before the guest's frequency is known.
     const uint32_t mhz = ttApparentMHz;
-    return mhz == 0 ? 0 : static_cast<int64_t>(VCPUProgress_GetCycles(0)) / mhz;
+    return mhz == 0 ? 0 : static_cast<int64_t>(vmTimeReadCycles()) / mhz;
 }
 
 std::unique_ptr<VmTimeVirtualRealClock> VmTime_AllocVirtualRealClock() {

@@ -14,6 +14,11 @@
 // 0 until the time tracker has powered on, and again when it has powered off. Any thread.
 int64_t VmTime_ReadVirtualTime();
 
+// Virtual time in cycles of the guest's apparent frequency. VCPUProgress_GetCycles only knows how
+// far the monitor has counted, which may be a while ago: the monitor sets this when the process
+// starts. Any thread, with any lock.
+extern uint64_t (*vmTimeReadCycles)();
+
 // Belongs to its creator, who may call from one thread at a time. Times are in microseconds.
 struct VmTimeVirtualRealClock {
     int64_t lastVirtual;
