@@ -151,7 +151,7 @@ std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoi
         return {};
     }
     if (input == Input::Ended) {
-        Print("\n\n");
+        Print(std::to_string(defaultChoice) + "\n\n");  // a file shows what was chosen
         return defaultChoice;
     }
     const std::string typed = std::exchange(typedSoFar, {});
