@@ -1,5 +1,6 @@
 // The user interface on the terminal. A standard input that has ended answers with the default.
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -90,6 +91,16 @@ unsigned Question(std::span<const std::string> labels, unsigned defaultButton, c
     return ChooseNumber(labels.size(), defaultButton);
 }
 
+// One less than the terminal is wide: a line that reaches its edge may go on below, where the next
+// one can't be written over it.
+int ProgressColumns() {
+    constexpr int kMostColumns = 79;
+    winsize size = {};
+    return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0
+               ? std::min(size.ws_col - 1, kMostColumns)
+               : kMostColumns;
+}
+
 // A line that is written over and over, below what the guest may have on the terminal. A file or
 // the host's journal, where nothing can be written over, gets one that tells only what has begun.
 bool Progress(const char*, const std::string& text, int percent, bool) {
@@ -105,9 +116,12 @@ bool Progress(const char*, const std::string& text, int percent, bool) {
         }
         return false;
     }
-    const std::string line =
-        Str_AsprintfOrPanic("%.*s (%d%%)", 64, title.c_str(), std::clamp(percent, 0, 100));
-    Print(Str_AsprintfOrPanic("\r%-*.*s%s", 79, 79, line.c_str(), percent > 100 ? "\n" : ""));
+    const int columns = ProgressColumns();
+    const int titleColumns = std::clamp(columns - static_cast<int>(strlen(" (100%)")), 0, 64);
+    const std::string line = Str_AsprintfOrPanic("%.*s (%d%%)", titleColumns, title.c_str(),
+                                                 std::clamp(percent, 0, 100));
+    Print(Str_AsprintfOrPanic("\r%-*.*s%s", columns, columns, line.c_str(),
+                              percent > 100 ? "\n" : ""));
     return false;
 }
 
@@ -137,7 +151,7 @@ std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoi
         return {};
     }
     if (input == Input::Ended) {
-        Print("\n\n");
+        Print(std::to_string(defaultChoice) + "\n\n");  // a file shows what was chosen
         return defaultChoice;
     }
     const std::string typed = std::exchange(typedSoFar, {});

@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <pty.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <cstdarg>
@@ -342,24 +343,42 @@ void CopyWithProgress() {
 }
 
 TEST_F(Msg, ATerminalShowsProgressOnOneLine) {
-    Msg_Exit();
-    int master, terminal;
-    ASSERT_EQ(openpty(&master, &terminal, nullptr, nullptr, nullptr), 0);
-    const int before = dup(STDOUT_FILENO);
-    dup2(terminal, STDOUT_FILENO);
-    CopyWithProgress();
-    dup2(before, STDOUT_FILENO);
-    close(before);
-    close(terminal);
-    std::string text;
-    char piece[1024];
-    for (ssize_t length; (length = read(master, piece, sizeof piece)) > 0;) {
-        text.append(piece, static_cast<size_t>(length));
+    const struct {
+        unsigned short columns;
+        const char* title;
+        size_t length;  // of each line
+    } cases[] = {
+        {0, "Copying", 79},  // a serial line doesn't know
+        {200, "Copying", 79},
+        {40, "Copying", 39},
+        {12, "Copy", 11},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.columns);
+        Msg_Exit();
+        int master, terminal;
+        const winsize size = {.ws_row = 25, .ws_col = row.columns};
+        ASSERT_EQ(openpty(&master, &terminal, nullptr, nullptr, &size), 0);
+        const int before = dup(STDOUT_FILENO);
+        dup2(terminal, STDOUT_FILENO);
+        CopyWithProgress();
+        dup2(before, STDOUT_FILENO);
+        close(before);
+        close(terminal);
+        std::string text;
+        char piece[1024];
+        for (ssize_t length; (length = read(master, piece, sizeof piece)) > 0;) {
+            text.append(piece, static_cast<size_t>(length));
+        }
+        close(master);
+        std::string expected = "\r\n";
+        for (const char* percent : {" (0%)", " (50%)", " (100%)"}) {
+            std::string line = row.title + std::string(percent);
+            line.resize(row.length, ' ');
+            expected += "\r" + line;
+        }
+        EXPECT_EQ(text, expected + "\r\n");
     }
-    close(master);
-    EXPECT_THAT(text, HasSubstr("\n\rCopying (0%)   "));
-    EXPECT_THAT(text, HasSubstr("\rCopying (50%)   "));
-    EXPECT_TRUE(text.ends_with(" \r\n"));
 }
 
 TEST_F(Msg, AFileGetsNoProgressButTheStart) {

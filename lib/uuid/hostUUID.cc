@@ -1,10 +1,11 @@
 // Finds the host's own UUID: in the firmware's tables, for which root reads physical memory, or
-// made up of what else tells hosts apart.
+// made up of what else tells hosts apart. The locations of files are made from it.
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/digest.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/util.h"
 #include "lib/string/str.h"
 #include "lib/uuid/smbios.h"
 
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fstream>
 
 namespace {
 
@@ -108,8 +110,38 @@ std::optional<UUID> FindFirmwareUUID() {
     return uuid;
 }
 
-// For hosts whose firmware tells nothing.
-std::string MakeHostUUID() {
+// The bytes of a and then of b, hashed.
+UUID Digest(std::string_view a, std::string_view b = "") {
+    Sha1Digest digest;
+    Sha1Digest_Init(&digest);
+    Sha1Digest_Update(&digest, a.data(), a.size());
+    Sha1Digest_Update(&digest, b.data(), b.size());
+    UUID uuid;
+    std::ranges::copy_n(Sha1Digest_Final(&digest).begin(), uuid.size(), uuid.begin());
+    return uuid;
+}
+
+std::string FormatAsRandom(UUID uuid) {
+    uuid[0] = 'R';
+    return UUID_FormatSpaced(uuid);
+}
+
+// Made from the id that the system got at its installation, which everybody may read. Empty where
+// there is none, as in many containers, or where systemd has mounted one over it that lasts until
+// the host's next start.
+std::string FindInstallationUUID() {
+    constexpr char kPath[] = "/etc/machine-id";
+    constexpr size_t kDigits = 32;
+    std::string id;
+    std::getline(std::ifstream(kPath), id);
+    const bool isLasting = id.size() == kDigits &&
+                           id.find_first_not_of("0123456789abcdef") == std::string::npos &&
+                           !File_IsSameFile(kPath, "/run/machine-id");
+    return isLasting ? FormatAsRandom(Digest(id)) : "";
+}
+
+// Made from what the network knows the host by. It changes with the host's address, card or name.
+std::string MakeNetworkUUID() {
     const auto hostId = static_cast<uint32_t>(gethostid());
     // Nothing, and what hosts answer that have no id but a loopback address.
     static constexpr uint32_t invalid[] = {0, 0xFFFFFFFF, 0x7F0100, 0x7F0101};
@@ -119,17 +151,23 @@ std::string MakeHostUUID() {
         return Str_AsprintfOrPanic("%08x", hostId);
     }
     const HostinfoMachineID machine = Hostinfo_MachineID();
-    Sha1Digest digest;
-    Sha1Digest_Init(&digest);
-    if (machine.hardwareAddress != 0) {
-        Sha1Digest_Update(&digest, &machine.hardwareAddress, sizeof machine.hardwareAddress);
-    } else {
-        Sha1Digest_Update(&digest, &machine.hostNameHash, sizeof machine.hostNameHash);
+    const auto bytesOf = [](const auto& number) {
+        return std::string_view(reinterpret_cast<const char*>(&number), sizeof number);
+    };
+    return FormatAsRandom(Digest(machine.hardwareAddress != 0 ? bytesOf(machine.hardwareAddress)
+                                                              : bytesOf(machine.hostNameHash)));
+}
+
+UUID MakeLocation(const std::string& host, const std::string& path) {
+    std::optional<std::string> canonical = Util_RealPath(path);
+    if (!canonical) {
+        Log("UUID: couldn't get canonical path\n");
+        canonical = path;
     }
-    UUID uuid;
-    std::ranges::copy_n(Sha1Digest_Final(&digest).begin(), uuid.size(), uuid.begin());
-    uuid[0] = 'R';
-    return UUID_FormatSpaced(uuid);
+    UUID uuid = Digest(host, *canonical);
+    uuid[0] = 'V';
+    uuid[1] = 'M';
+    return uuid;
 }
 
 }  // namespace
@@ -142,7 +180,21 @@ std::string UUID_GetHostUUID() {
             return new std::string(std::move(text));
         }
         Log("UUID: SMBIOS UUID could not be located.\n");
-        return new std::string(MakeHostUUID());
+        const std::string installation = FindInstallationUUID();
+        return new std::string(installation.empty() ? MakeNetworkUUID() : installation);
     }();
     return hostUUID;
+}
+
+std::string UUID_CreateLocation(const std::string& path) {
+    return UUID_FormatSpaced(MakeLocation(UUID_GetHostUUID(), path));
+}
+
+std::optional<UUID> UUID_RenewLocation(const UUID& stored, const std::string& path) {
+    const UUID location = MakeLocation(UUID_GetHostUUID(), path);
+    // Root, who sees the firmware's UUID, leaves the locations of other users to them.
+    if (stored == location || stored == MakeLocation(FindInstallationUUID(), path)) {
+        return stored;
+    }
+    return stored == MakeLocation(MakeNetworkUUID(), path) ? std::optional(location) : std::nullopt;
 }

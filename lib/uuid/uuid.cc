@@ -1,9 +1,6 @@
 #include "lib/uuid/uuid.h"
 
-#include "lib/log/log.h"
-#include "lib/misc/encoding/digest.h"
 #include "lib/misc/random.h"
-#include "lib/misc/util.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
 
@@ -120,24 +117,6 @@ std::string UUID_CreateRandomOfKind(uint8_t second, UUIDKind kind) {
         default:
             NOT_REACHED();
     }
-    return UUID_FormatSpaced(uuid);
-}
-
-std::string UUID_CreateLocation(const std::string& path) {
-    std::optional<std::string> canonical = Util_RealPath(path);
-    if (!canonical) {
-        Log("UUID: couldn't get canonical path\n");
-        canonical = path;
-    }
-    const std::string host = UUID_GetHostUUID();
-    Sha1Digest digest;
-    Sha1Digest_Init(&digest);
-    Sha1Digest_Update(&digest, host.data(), host.size());
-    Sha1Digest_Update(&digest, canonical->data(), canonical->size());
-    UUID uuid;
-    std::ranges::copy_n(Sha1Digest_Final(&digest).begin(), uuid.size(), uuid.begin());
-    uuid[0] = 'V';
-    uuid[1] = 'M';
     return UUID_FormatSpaced(uuid);
 }
 

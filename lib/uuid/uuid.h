@@ -53,9 +53,14 @@ std::string UUID_CreateRandomOfKind(uint8_t second, UUIDKind kind);
 // The same for the same file on the same host, another one for a copy elsewhere: how a machine
 // notices that it was moved or copied.
 std::string UUID_CreateLocation(const std::string& path);
+// What to store for a file at `path` whose location was `stored`: the same, or a new one where the
+// old one was made from the host's network address or name, which change. Empty when the file was
+// elsewhere. May ask the host's name servers.
+std::optional<UUID> UUID_RenewLocation(const UUID& stored, const std::string& path);
 UUID UUID_CreateRandomRFC4122V4();
 EFIGuid UUID_CreateRandomEFI();
 
-// This host's own: its firmware's, else made from its host id or network address. Text, mostly in
-// the spaced form. The first call reads the firmware's tables and logs how it went.
+// This host's own: its firmware's, which only root can read, else made from the id of its
+// installation, else from its network address or name. Text, mostly in the spaced form. The first
+// call reads the firmware's tables and logs how it went.
 std::string UUID_GetHostUUID();

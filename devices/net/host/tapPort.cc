@@ -93,16 +93,32 @@ Tap OpenFreeTap(const std::string& network, Rights rights) {
     return {.error = tap.error};
 }
 
-// What the administrator can call another device of the network: those that there are may be in
-// use.
-std::string NameNewTap(const std::string& network) {
+bool HostHasLink(const std::string& name) {
     const auto links = Netlink_ListLinks();
-    std::string name;
+    return links && std::ranges::find(*links, name, &NetlinkLink::name) != links->end();
+}
+
+// Tells what the administrator can do.
+void ReportNoTap(const std::string& network, int error) {
+    if (!HostHasLink(network)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.vnet.noBridge)This host has no network '%s'. Use the connection type "
+            "\"nat\", which needs nothing of the host, or have the administrator make the network, "
+            "as MACHINES.md tells.\n",
+            network.c_str());
+        return;
+    }
+    // Those that there are may be in use.
     int number = 0;
-    do {
-        name = TapPrefix(network) + std::to_string(number++);
-    } while (links && std::ranges::find(*links, name, &NetlinkLink::name) != links->end());
-    return name;
+    while (HostHasLink(TapPrefix(network) + std::to_string(number))) {
+        number++;
+    }
+    const std::string tap = TapPrefix(network) + std::to_string(number);
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.vnet.noTap)Could not open a TAP device for the network '%s': %s. Use the "
+        "connection type \"nat\", which needs nothing of the host, or have the administrator "
+        "run \"ip tuntap add %s mode tap user USER\" and \"ip link set %s master %s up\".\n",
+        network.c_str(), Err_ErrnoToString(error), tap.c_str(), tap.c_str(), network.c_str());
 }
 
 class TapPort : public VNetHostPort {
@@ -220,13 +236,7 @@ std::unique_ptr<VNetHostPort> VNetHostPort_OpenTap(const std::string& network) {
         tap = OpenFreeTap(network, rights);
     }
     if (!tap.fd) {
-        const char* const name = network.c_str();
-        const std::string newTap = NameNewTap(network);
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.vnet.noTap)Could not open a TAP device for the network '%s': %s. Use the "
-            "connection type \"nat\", which needs nothing of the host, or have the administrator "
-            "run \"ip tuntap add %s mode tap user USER\" and \"ip link set %s master %s up\".\n",
-            name, Err_ErrnoToString(tap.error), newTap.c_str(), newTap.c_str(), name);
+        ReportNoTap(network, tap.error);
         return nullptr;
     }
     return std::make_unique<TapPort>(network, std::move(tap), rights);

@@ -106,14 +106,16 @@ void WriteLocation(const UUID& uuid) {
 }
 
 // False when the user doesn't want to go on.
-bool UpdateIdentity(const UUID& location) {
+bool UpdateIdentity(const std::string& path, UUID location) {
     const auto bios = ReadUUID(kBiosKey, "UUID: Invalid uuid.bios setting '%s'.\n");
     const auto storedLocation =
         ReadUUID(kLocationKey, "UUID: Invalid uuid.location setting '%s'.\n");
+    const auto sameLocation =
+        storedLocation ? UUID_RenewLocation(*storedLocation, path) : std::nullopt;
     bool newBios = !bios;
     if (bios) {
         biosUUID = *bios;
-        if (storedLocation && storedLocation != location) {
+        if (storedLocation && !sameLocation) {
             const Origin origin = FindOrigin();
             if (origin == Origin::Unknown) {
                 return false;
@@ -124,6 +126,7 @@ bool UpdateIdentity(const UUID& location) {
     if (newBios) {
         WriteBios(location);
     }
+    location = sameLocation.value_or(location);
     if (storedLocation != location) {
         WriteLocation(location);
     }
@@ -189,7 +192,7 @@ bool UUIDQEV_PowerOn() {
     }
     copied = false;
     biosValid = false;
-    if (!UpdateIdentity(*location)) {
+    if (!UpdateIdentity(*path, *location)) {
         return false;
     }
     poweredOn = true;

@@ -1,5 +1,6 @@
 #include "qev/main/config/uuidQEV.h"
 
+#include "lib/misc/encoding/digest.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msgList.h"
 #include "qev/checkpoint/migrate.h"
@@ -25,7 +26,22 @@ unsigned answer = 0;
 
 bool Migrate_InProgress() { return migrating; }
 
+long gethostid() noexcept { return 0x12345678; }  // made from the host's address, mostly
+
 namespace {
+
+// Versions that didn't read the installation's id stored this for users other than root.
+std::string LocationByNetwork(const std::string& path) {
+    const std::string hashed = "12345678" + path;
+    Sha1Digest digest;
+    Sha1Digest_Init(&digest);
+    Sha1Digest_Update(&digest, hashed.data(), hashed.size());
+    UUID uuid;
+    std::copy_n(Sha1Digest_Final(&digest).begin(), uuid.size(), uuid.begin());
+    uuid[0] = 'V';
+    uuid[1] = 'M';
+    return UUID_FormatSpaced(uuid);
+}
 
 class UUIDQEVTest : public machineTest::Machine {
   protected:
@@ -73,6 +89,8 @@ TEST_F(UUIDQEVTest, FindsOutWhoTheMachineIs) {
         {"new", "", "", "", kCancel, 0, true, false},
         {"of an old version", kOldBios, "", "", kCancel, 0, false, false},
         {"where it was", kOldBios, here_, "", kCancel, 0, false, false},
+        {"of a host whose address can change", kOldBios,
+         LocationByNetwork(*ConfigDB_GetConfigFilePath()), "", kCancel, 0, false, false},
         {"damaged", "56 4d", here_, "", kCancel, 0, true, false},
         {"damaged and moved", "56 4d", kElsewhere, "", kCancel, 0, true, false},
         {"moved", kOldBios, kElsewhere, "", kMoved, 1, false, false},
