@@ -529,7 +529,7 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
         GTEST_SKIP() << "makeDisk isn't built";
     }
     constexpr size_t kMegabyte = 1 << 20;
-    ASSERT_THAT(Shell(makeDisk + " d.vuvu 2"), IsEmpty());
+    ASSERT_THAT(Shell(makeDisk + " d.vuvu 1 && " + makeDisk + " --grow d.vuvu 2"), IsEmpty());
     DiskImage image(2 * kMegabyte);
     Scribble("d.vuvu", &image, 1);
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 3"), HasSubstr("no machine's file is beside"));

@@ -150,6 +150,14 @@ TEST_F(HostDevice, ADeviceHasOneWriterWhateverDescriptorsListIt) {
         EXPECT_EQ(OpenResult("b.vuvu", kReadOnly), DISKLIB_SUCCESS);
     }
     EXPECT_EQ(OpenResult("b.vuvu"), DISKLIB_SUCCESS);
+    CreateChild("a.vuvu", "one.vuvu");  // as snapshots do
+    CreateChild("a.vuvu", "two.vuvu");
+    {
+        const TestDisk machine = Open("one.vuvu");
+        EXPECT_EQ(OpenResult("b.vuvu"), DISKLIB_RAWDISKINUSE);
+        EXPECT_EQ(OpenResult("two.vuvu"), DISKLIB_SUCCESS);
+    }
+    EXPECT_EQ(OpenResult("b.vuvu"), DISKLIB_SUCCESS);
 }
 
 TEST_F(HostDevice, TheGuestReachesOnlyTheSelectedPartition) {

@@ -6,7 +6,8 @@
 //
 // Connections that are open at once are greeted one after the other, so that they don't share a
 // wait. Whoever has the password but is at the same place as an attacker waits for two minutes at
-// most.
+// most, unless that one opens so many connections that all places are taken again and again. Then
+// only another place helps, such as the host itself by ssh.
 #pragma once
 
 #include <cstddef>

@@ -446,9 +446,14 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
     const bool isStranger = console.source == MKSConsoleSource::Port &&
                             TcpPeer_Find(AsyncSocket_GetFd(asock)) == TcpPeer::Stranger;
     const std::string source = SourceOf(console.address, isStranger);
-    const auto undecided = std::ranges::count_if(remoteMgr.consoles, [&](const Console& it) {
-        return it.source == source && IsUndecided(it);
-    });
+    int64_t greetingDelayUs = 0;
+    if (remoteMgr.key) {  // else there is nothing to guess
+        const auto undecided = std::ranges::count_if(remoteMgr.consoles, [&](const Console& it) {
+            return it.source == source && IsUndecided(it);
+        });
+        greetingDelayUs =
+            remoteMgr.guard.TakeDelayUs(source, static_cast<unsigned>(undecided), MKS_NowUs());
+    }
     const uint64_t id = remoteMgr.nextId++;
     {
         const ExclLockScope lock(consoleLock);
@@ -469,8 +474,7 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
                                     .isLocal = console.isLocal,
                                     .key = remoteMgr.key,
                                     .refusal = isStranger && !remoteMgr.key ? kNotForOthers : "",
-                                    .greetingDelayUs = remoteMgr.guard.TakeDelayUs(
-                                        source, static_cast<unsigned>(undecided), MKS_NowUs())});
+                                    .greetingDelayUs = greetingDelayUs});
     if (backend == nullptr) {
         Warning("SOCKET %d (%d) failed to create VNCBackend!\n", socketId, fd);
         const ExclLockScope lock(consoleLock);

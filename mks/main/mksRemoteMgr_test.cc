@@ -338,6 +338,15 @@ TEST_F(RemoteDisplay, IsForItsUserAloneWithoutAPassword) {
     const auto stranger = Connect();
     EXPECT_FALSE(stranger->Open());
     EXPECT_THAT(stranger->error(), HasSubstr("for the user who runs it"));
+    // Nobody waits for connections that say nothing: there is no password for them to guess.
+    peer = TcpPeer::Own;
+    std::vector<std::unique_ptr<RfbClient>> silent;
+    for (int i = 0; i < 12; i++) {
+        silent.push_back(Connect());
+        Settle();
+    }
+    EXPECT_TRUE(Connect()->Open());
+    peer = TcpPeer::Stranger;
 
     ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
     Reload();

@@ -108,7 +108,10 @@ void AddDisksOf(const std::string& machine, std::vector<std::string>* files) {
 }
 
 // Snapshots put the machine's new disks beside the old ones or beside the machine's file.
-bool MaySizeChange(const std::string& path, const std::string& machine) {
+//
+// An empty disk needs no machine yet. Should others build on it after all, a new one of the old
+// size takes its place for them: all that nobody has written to have one content id.
+bool MaySizeChange(const std::string& path, bool isEmpty, const std::string& machine) {
     std::vector<std::string> files;
     std::vector<std::string> machines;
     const auto addDirectoryOf = [&](const std::string& file) {
@@ -127,10 +130,11 @@ bool MaySizeChange(const std::string& path, const std::string& machine) {
         machines.push_back(machine);
         addDirectoryOf(machine);
     }
-    if (machines.empty()) {
+    if (machines.empty() && !isEmpty) {
         fprintf(stderr,
-                "makeDisk: no machine's file is beside %s. Name it behind the size: snapshots of "
-                "that machine may build on the disk\n",
+                "makeDisk: no machine's file is beside %s. Name that of the disk's machine behind "
+                "the size: its snapshots may build on the disk. If there is no machine yet, write "
+                "its file first\n",
                 path.c_str());
         return false;
     }
@@ -264,7 +268,7 @@ bool GrowDisk(const std::string& path, uint64_t bytes, const std::string& machin
             path.c_str(), kMaxSingleFileBytes >> 20);
         return false;
     }
-    if (!MaySizeChange(path, machine) ||
+    if (!MaySizeChange(path, info.contentID == DISKLIB_CID_NEW_DISK, machine) ||
         !Succeeded(DiskLib_GrowWithHandle(disk.get(), nullptr, sectors,
                                           DiskLibGrowGeometry::MoreCylinders, {Report, growing}),
                    path)) {

@@ -144,10 +144,12 @@ ExtentOpenResult OpenBacking(FlatExtent* extent) {
     if (extent->numSectors == 0 && sectors >= extent->fileOffset) {
         extent->numSectors = sectors - extent->fileOffset;
     }
-    if (isDevice && !extent->IsReadOnly() && extent->access == ACCESS_RW &&
-        diskLibMiscOptions.locking &&
+    // Readers, such as a machine whose snapshots build on the device, keep writers out, too. But
+    // they may be several, of which only the first can claim it.
+    if (isDevice && extent->access == ACCESS_RW && diskLibMiscOptions.locking &&
         !HostDisk_Claim(extent->path, extent->fileOffset, extent->numSectors, extent->lock,
-                        &extent->claims)) {
+                        &extent->claims) &&
+        !extent->IsReadOnly()) {
         return {DISKLIB_RAWDISKINUSE, "The host or another machine uses the device"};
     }
     return {};
