@@ -518,6 +518,38 @@ TEST_F(SVGASlowDX, IsSavedBetweenDraws) {
     EXPECT_EQ(numSlowDraws + numCheckedDraws - before, kDraws) << "none is lost or done twice";
 }
 
+// The guest stops its buffer while a draw is in its midst: the draw is finished, and no other
+// begun.
+TEST_F(SVGASlowDX, IsStoppedBehindADrawThatIsBegun) {
+    constexpr uint32_t kParts = 4;
+    PrepareDraw();
+    numSlowDraws = 0;
+    mksRenderOps.active.DXDrawIndexed = [](uint32_t, const SVGADXContextState&,
+                                           const SVGADXDirtySet&, uint32_t, uint32_t, int32_t) {
+        MKSRenderDrawProgress* const progress = mksRenderOps.drawProgress;
+        std::this_thread::sleep_for(std::chrono::milliseconds(60));
+        progress->vertex = progress->isUnfinished ? progress->vertex + 1 : 1;
+        progress->isUnfinished = progress->vertex < kParts;
+        numSlowDraws++;
+    };
+    for (uint32_t i = 0; i < 3; i++) {
+        Put(SVGA_CMD_DX_DRAW_INDEXED, {6, 0, 0});
+    }
+    Send(kCid);
+    while (numSlowDraws == 0) {
+        std::this_thread::yield();
+    }
+    constexpr uint32_t kCommandBytes = 5 * sizeof(uint32_t);
+    Poke(0x8000, std::array<uint32_t, 2>{2, 0});
+    Poke(svgaGuest::kHeader + svgaGuest::kHeaderStep,
+         SVGACBHeader{.length = 8, .commands = 0x8000});
+    Set(SVGA_REG_COMMAND_LOW,
+        static_cast<uint32_t>(svgaGuest::kHeader + svgaGuest::kHeaderStep) | kSVGADeviceContext);
+    EXPECT_EQ(Await(), SVGA_CB_PREEMPTED);
+    EXPECT_EQ(ErrorOffset(), kCommandBytes);
+    EXPECT_EQ(numSlowDraws, kParts);
+}
+
 TEST_F(SVGASlowDX, IsGivenUpAtPowerOff) {
     SendDraws();
     SVGAThread_Stop();
