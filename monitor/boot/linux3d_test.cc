@@ -3,11 +3,14 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <bit>
 #include <fstream>
 
 #include "devices/svga/testing/svgaDXDriver.h"
 #include "devices/svga/testing/svgaGLGuest.h"
 #include "devices/svga/testing/svgaLegacyDriver.h"
+#include "mks/lib/shaders/shaderParseSM4.h"
+#include "mks/lib/stateFFP/testing/sm4Stream.h"
 #include "mks/x11/testing/xvfb.h"
 #include "monitor/boot/testing/linuxGuest.h"
 #include "monitor/boot/testing/screenPort.h"
@@ -74,6 +77,79 @@ class DXRecorder : public SceneRecorder<svga3dDriver::DXDriver<Machine>> {
         Update();
         std::vector<uint8_t> tape = TakeTape();
         return {std::move(tape), Finish(context)};
+    }
+};
+
+// Bars beside each other, drawn by one buffer, with a shader each that software GL compiles for
+// long.
+class SlowRecorder : public SceneRecorder<svga3dDriver::DXDriver<Machine>> {
+  public:
+    static constexpr uint32_t kBars = 8;
+
+    Recording Record(const DXScene& scene) {
+        SceneRecorder::Begin();
+        StartDriver();
+        svga3dDriver::DXContext context =
+            DXDriver::Begin(0, scene, kWidth, kHeight, SVGA3D_SURFACE_SCREENTARGET);
+        ShowOnScreen(context.target.sid);
+        for (uint32_t i = 0; i < kBars; i++) {
+            const DXSceneDraw bar = MakeBar(scene.draws[0], i);
+            Bind(&context, bar);
+            Put(SVGA_CMD_DX_DRAW_INDEXED, {static_cast<uint32_t>(bar.indexes.size()), 0, 0});
+        }
+        EXPECT_EQ(Flush(context.cid), SVGA_CB_COMPLETED) << ErrorOffset();
+        Pause();
+        Update();
+        std::vector<uint8_t> tape = TakeTape();
+        return {std::move(tape), Finish(context)};
+    }
+
+  private:
+    static DXSceneDraw MakeBar(const DXSceneDraw& model, uint32_t number) {
+        DXSceneDraw bar;
+        bar.blend = model.blend;
+        bar.blend.targets[0].blendEnable = 0;
+        bar.rasterizer = model.rasterizer;
+        bar.depthStencil = model.depthStencil;
+        bar.depthStencil.depthEnable = bar.depthStencil.stencilEnable = 0;
+        bar.shaders = {
+            SM4Stream(SM4_VS_4_0, {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
+                                   SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
+                                            {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
+                                   SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
+                                                         SM4Src(SM4_OPERAND_INPUT), 0}),
+                                   SM4Instr(SM4_OP_RET)}),
+            MakeShader(number)};
+        bar.constants[1] = {100, 10, 7, 3};
+        bar.elements = {{0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0}};
+        bar.vertexStride = 4 * sizeof(float);
+        const auto edge = [](uint32_t i) { return 2.0F * static_cast<float>(i) / kBars - 1; };
+        const float left = edge(number), right = edge(number + 1);
+        bar.vertices = {left, 1, 0, 1, right, 1, 0, 1, left, -1, 0, 1, right, -1, 0, 1};
+        bar.indexes = {0, 1, 2, 2, 1, 3, 0, 2, 1, 2, 3, 1};  // either side
+        return bar;
+    }
+    // The quotients come to zero.
+    static SM4Tokens MakeShader(uint32_t number) {
+        constexpr uint32_t kFour = 0x4002, kDivisions = 60;
+        const auto bits = [](uint32_t value) {
+            return std::bit_cast<uint32_t>(static_cast<float>(value) / (kBars - 1));
+        };
+        return SM4Stream(
+            SM4_PS_4_0,
+            {SM4Instr(SM4_OP_DCL_CONSTANT_BUFFER, {SM4Src(SM4_OPERAND_CONSTANT_BUFFER, 2), 0, 1}),
+             SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+             SM4Instr(SM4_OP_DCL_TEMPS, {2}),
+             SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_TEMP), 0, kFour, 0, 0, 0, 0}),
+             SM4Repeat(kDivisions,
+                       SM4Instr(SM4_OP_UDIV, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Dst(SM4_OPERAND_TEMP),
+                                              1, SM4Src(SM4_OPERAND_CONSTANT_BUFFER, 2), 0, 0,
+                                              SM4Src(SM4_OPERAND_TEMP), 0})),
+             SM4Instr(SM4_OP_UTOF, {SM4Dst(SM4_OPERAND_TEMP), 0, SM4Src(SM4_OPERAND_TEMP), 0}),
+             SM4Instr(SM4_OP_ADD,
+                      {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_TEMP), 0, kFour,
+                       bits(number), bits(kBars - 1 - number), bits(number % 2), bits(kBars - 1)}),
+             SM4Instr(SM4_OP_RET)});
     }
 };
 
@@ -185,6 +261,40 @@ TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
         ExpectSeen(recordings.at(static_cast<size_t>(i)).picture);
         guest.Run("guestTools svgaOff " + kDriversMemory);
     }
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+// The machine is suspended in the middle of a buffer that takes long, and draws the rest when it
+// goes on. It is also switched off in the middle of one.
+TEST_F(Linux3D, IsSavedWhileShadersCompile) {
+    SKIP_WITHOUT_LINUX();
+    if (!DXRecorder::HasGL()) {
+        GTEST_SKIP() << "there is no OpenGL here";
+    }
+    setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);  // which recording fills
+    const Recording recording = SlowRecorder().Record(
+        DXScene_Read(QEV_SOURCE_DIR "/mks/renderers/shim/shimScene_test.cases/scene-dx10"));
+    setenv("EGL_PLATFORM", "surfaceless", 1);
+    setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
+    LinuxGuest guest(Settings() + "mks.enableEGL = TRUE\n", kKernelArguments);
+    Insert(guest, "tape0", recording.tape);
+    ASSERT_TRUE(guest.Boot());
+    guest.Run(kInstallTools);
+    const std::string play = "guestTools svga /dev/sdb " + kDriversMemory;
+    const auto beginToPlay = [&] {
+        guest.Run("(" + play + " 0; touch /tmp/played) >/dev/null 2>&1 &");
+        sleep(1);
+    };
+    beginToPlay();
+    kill(guest.Pid(), SIGHUP);
+    ASSERT_EQ(0, guest.Wait());
+    ASSERT_TRUE(guest.Start());
+    guest.Run("while ! test -e /tmp/played; do sleep 1; done; " + play + " 1");
+    ExpectSeen(recording.picture);
+    guest.Run("guestTools svgaOff " + kDriversMemory);
+
+    beginToPlay();
     guest.ExpectCleanLog();
     guest.PowerOff();
 }

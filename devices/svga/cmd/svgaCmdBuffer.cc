@@ -143,11 +143,12 @@ struct Reached {
     uint32_t remaining;  // bytes behind the last command that was run, or behind a refused one
 };
 
-// Until the end, an error, or a request to the thread.
+// Until the end, an error, or a request to the thread. A command that has been begun gets a part
+// done in any case: of a buffer that the guest wants to end, each try begins with a request.
 Reached RunCommands(PhysMemCursor cursor) {
     while (cursor.remaining >= kWord) {
         const uint32_t before = cursor.remaining;
-        if (svgaUser.shared->requests != 0) {
+        if (svgaUser.shared->requests != 0 && !SVGALongCommand_IsUnfinished()) {
             return {SVGACmdStatus::Retry, before};
         }
         const SVGACmdStatus status = RunCommand(&cursor);

@@ -481,7 +481,7 @@ class SVGASlowDX : public SVGADX {
   protected:
     static constexpr uint32_t kDraws = 20;
 
-    void SendDraws() {
+    void SendDraws(const Words& more = {}) {
         PrepareDraw();
         numSlowDraws = 0;
         mksRenderOps.active.DXDrawIndexed = [](uint32_t, const SVGADXContextState&,
@@ -492,6 +492,7 @@ class SVGASlowDX : public SVGADX {
         for (uint32_t i = 0; i < kDraws; i++) {
             Put(SVGA_CMD_DX_DRAW_INDEXED, {6, 0, 0});
         }
+        PutWords(more);
         Send(kCid);
         while (numSlowDraws == 0) {
             std::this_thread::yield();
@@ -516,6 +517,66 @@ TEST_F(SVGASlowDX, IsSavedBetweenDraws) {
     EXPECT_LT(numSlowDraws, kDraws);
     EXPECT_EQ(Await(), SVGA_CB_COMPLETED) << ErrorOffset();
     EXPECT_EQ(numSlowDraws + numCheckedDraws - before, kDraws) << "none is lost or done twice";
+}
+
+// What the guest does meanwhile: it polls, draws something urgent, and has made a mistake.
+TEST_F(SVGASlowDX, EndsWhereItWouldInOnePiece) {
+    SendDraws({SVGA_CMD_DX_DRAW_INDEXED, 4, 0, 0});
+    constexpr uint32_t kUrgent = 1;  // slot and context
+    Submit({.length = 8}, {SVGA_CMD_FENCE, 5}, kUrgent, kUrgent);
+    EXPECT_EQ(WaitForBuffer(kUrgent).status, uint32_t{SVGA_CB_COMPLETED});
+    EXPECT_LT(numSlowDraws, kDraws);
+    Set(SVGA_REG_SYNC, 1);
+    while (Get(SVGA_REG_BUSY) != 0) {
+    }
+    EXPECT_EQ(numSlowDraws, kDraws);
+    EXPECT_EQ(Await(), SVGA_CB_COMMAND_ERROR);
+    constexpr uint32_t kCommandBytes = 5 * sizeof(uint32_t);
+    EXPECT_EQ(ErrorOffset(), kDraws * kCommandBytes + 3 * sizeof(uint32_t));
+}
+
+TEST_F(SVGASlowDX, EndsWithItsDriver) {
+    SendDraws();
+    Set(SVGA_REG_CONFIG_DONE, 0);
+    EXPECT_LT(numSlowDraws, kDraws);
+    const uint32_t before = numSlowDraws;
+    EXPECT_EQ(Peek<SVGACBHeader>(svgaGuest::kHeader).status, 0u);
+    StartDriver();
+    PrepareDraw();
+    EXPECT_EQ(numSlowDraws, before);
+    EXPECT_EQ(svgaUser.shared->contexts[0].taken, 0u);
+}
+
+// The guest stops its buffer while a draw is in its midst: the draw is finished, and no other
+// begun.
+TEST_F(SVGASlowDX, IsStoppedBehindADrawThatIsBegun) {
+    constexpr uint32_t kParts = 4;
+    PrepareDraw();
+    numSlowDraws = 0;
+    mksRenderOps.active.DXDrawIndexed = [](uint32_t, const SVGADXContextState&,
+                                           const SVGADXDirtySet&, uint32_t, uint32_t, int32_t) {
+        MKSRenderDrawProgress* const progress = mksRenderOps.drawProgress;
+        std::this_thread::sleep_for(std::chrono::milliseconds(60));
+        progress->vertex = progress->isUnfinished ? progress->vertex + 1 : 1;
+        progress->isUnfinished = progress->vertex < kParts;
+        numSlowDraws++;
+    };
+    for (uint32_t i = 0; i < 3; i++) {
+        Put(SVGA_CMD_DX_DRAW_INDEXED, {6, 0, 0});
+    }
+    Send(kCid);
+    while (numSlowDraws == 0) {
+        std::this_thread::yield();
+    }
+    constexpr uint32_t kCommandBytes = 5 * sizeof(uint32_t);
+    Poke(0x8000, std::array<uint32_t, 2>{2, 0});
+    Poke(svgaGuest::kHeader + svgaGuest::kHeaderStep,
+         SVGACBHeader{.length = 8, .commands = 0x8000});
+    Set(SVGA_REG_COMMAND_LOW,
+        static_cast<uint32_t>(svgaGuest::kHeader + svgaGuest::kHeaderStep) | kSVGADeviceContext);
+    EXPECT_EQ(Await(), SVGA_CB_PREEMPTED);
+    EXPECT_EQ(ErrorOffset(), kCommandBytes);
+    EXPECT_EQ(numSlowDraws, kParts);
 }
 
 TEST_F(SVGASlowDX, IsGivenUpAtPowerOff) {

@@ -450,12 +450,11 @@ void GLDraw_PredConvert(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtyS
 }
 
 void GLDraw_PredResolveCopy(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
-                            const MKSRenderImageId& src, const MKSRenderImageId& dst, uint32_t) {
+                            const MKSRenderImageId& src, const MKSRenderImageId& dst,
+                            uint32_t format) {
     const Images images = {GLSurface_GetImage(src), GLSurface_GetImage(dst)};
     if (GLDraw_Begin(cid, state, dirty, GLPredicateUse::Copy) && images) {
-        const Svga3dExtent extent = images.src.Extent();
-        const MKSRenderBox box = {0, 0, 0, extent.width, extent.height, extent.depth};
-        GLSurface_StretchBlit(images.src, images.dst, box, box, GL_BLIT_RAW);
+        GLSurface_Resolve(images.src, images.dst, format);
     }
 }
 

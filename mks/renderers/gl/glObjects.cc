@@ -126,12 +126,10 @@ void GLObjects_ScaledBlit(const MKSRenderImageId& src, const MKSRenderImageId& d
     }
 }
 
-void GLObjects_DXResolveCopy(const MKSRenderImageId& dst, const MKSRenderImageId& src, uint32_t) {
-    const Images images = GetImages(src, dst);
-    if (images) {
-        const Svga3dExtent extent = images.src.Extent();
-        const MKSRenderBox box = {0, 0, 0, extent.width, extent.height, extent.depth};
-        GLSurface_StretchBlit(images.src, images.dst, box, box, GL_BLIT_RAW);
+void GLObjects_DXResolveCopy(const MKSRenderImageId& dst, const MKSRenderImageId& src,
+                             uint32_t format) {
+    if (const Images images = GetImages(src, dst)) {
+        GLSurface_Resolve(images.src, images.dst, format);
     }
 }
 

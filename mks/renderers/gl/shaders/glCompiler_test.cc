@@ -261,7 +261,7 @@ TEST_P(GLCompilerTest, ManyLoopsAreCompiled) {
     const uint32_t buffer = DefineBuffer(&kTurns, sizeof kTurns, MKS_SURFACE_CONSTANT_BUFFER);
     state_.stages[1].constantBuffers[0] = {buffer, 0, sizeof kTurns};
     EXPECT_EQ(Run(LoopShader(40, false, 3))[0], 120u);
-    EXPECT_EQ(Run(LoopShader(8, true, 3))[0], 24u);
+    EXPECT_EQ(Run(LoopShader(12, true, 3))[0], 36u);
     EXPECT_EQ(Run(LoopShader(23, true, 3))[0], 0u) << "refused";
 }
 

@@ -19,9 +19,9 @@ constexpr uint32_t kMaxInstructions = 8192;
 // With each function wherever it is called. Compilers for processors take seconds for half of it.
 constexpr uint32_t kMaxInlined = 2 * kMaxInstructions;
 constexpr size_t kMaxDepth = 24;  // of blocks, for the drivers' compilers
-// Mesa reads and links a shader in twice the time for each further loop or switch around others:
-// with 18 of them in 6 seconds.
-constexpr uint32_t kMaxLoopDepth = 10;
+// Mesa takes twice the time for a loop or a switch with each further one around it. The outermost
+// costs 1, and this many take about two seconds: 15 in each other, or 60 in 9 others.
+constexpr uint64_t kMaxNestedLoops = 1 << 15;
 constexpr size_t kMaxSignature = 32;
 
 std::string Number(uint32_t value) { return std::to_string(value); }
@@ -476,7 +476,7 @@ class Translation {
     };
     struct Function {
         uint32_t instructions = 0;
-        uint32_t loopDepth = 0;  // of loops and switches, which are loops to some compilers
+        uint64_t nestedLoops = 0;  // and switches, which are loops to some compilers
         struct Call {
             uint32_t function;
             uint32_t loopDepth;  // around it
@@ -484,7 +484,7 @@ class Translation {
         std::vector<Call> calls;
         // With the functions that it calls. 0: unknown.
         uint32_t inlined = 0;  // instructions
-        uint32_t inlinedLoopDepth = 0;
+        uint64_t inlinedNestedLoops = 0;
     };
     static constexpr uint32_t kMainFunction = UINT32_MAX;
     struct Block {
@@ -524,14 +524,16 @@ class Translation {
     void Open(VMGIOpcode end, bool hasElse = false) {
         flow_.push_back({.end = end, .hasElse = hasElse});
         deepest_ = std::max(deepest_, flow_.size());
-        uint32_t& loopDepth = functions_[function_].loopDepth;
-        loopDepth = std::max(loopDepth, CountLoops());
+        if (IsLoop(flow_.back())) {
+            functions_[function_].nestedLoops += uint64_t{1} << std::min(CountLoops() - 1, 32U);
+        }
+    }
+    static bool IsLoop(const Block& block) {
+        return block.end != VMGI_OP_ENDIF && block.end != VMGI_OP_ENDSUB;
     }
     // Around the current instruction.
     uint32_t CountLoops() const {
-        return static_cast<uint32_t>(std::ranges::count_if(flow_, [](const Block& block) {
-            return block.end != VMGI_OP_ENDIF && block.end != VMGI_OP_ENDSUB;
-        }));
+        return static_cast<uint32_t>(std::ranges::count_if(flow_, IsLoop));
     }
     void Close(VMGIOpcode end);
     void BeginLoop();
@@ -1334,7 +1336,7 @@ void Translation::Run(VMGIReader* reader) {
         Warning("%s: Too many calls or long instructions, blanking the shader.\n", "TranslateBody");
         return;
     }
-    if (whole.inlinedLoopDepth > kMaxLoopDepth) {
+    if (whole.inlinedNestedLoops > kMaxNestedLoops) {
         Warning("%s: Too many loops in each other, blanking the shader.\n", "TranslateBody");
         return;
     }
@@ -1356,14 +1358,15 @@ const Translation::Function& Translation::CountInlined(uint32_t number) {
     if (function.inlined == 0) {
         function.inlined = kMaxInlined + 1;  // for whoever comes here again from here
         uint32_t count = function.instructions;
-        uint32_t loopDepth = function.loopDepth;
+        uint64_t nestedLoops = function.nestedLoops;
         for (const Function::Call& call : function.calls) {
             const Function& called = CountInlined(call.function);
             count = std::min(count + called.inlined, kMaxInlined + 1);
-            loopDepth = std::max(loopDepth, call.loopDepth + called.inlinedLoopDepth);
+            nestedLoops += called.inlinedNestedLoops << std::min(call.loopDepth, 32U);
+            nestedLoops = std::min(nestedLoops, kMaxNestedLoops + 1);
         }
         function.inlined = std::max(count, 1U);
-        function.inlinedLoopDepth = loopDepth;
+        function.inlinedNestedLoops = std::min(nestedLoops, kMaxNestedLoops + 1);
     }
     return function;
 }

@@ -157,9 +157,17 @@ TEST_P(GLSurfaceContentsTest, SamplesAreAveragedAsLight) {
         GTEST_SKIP() << "this GL has one sample";
     }
     constexpr uint32_t kHalfLight = 188, kHalfNumber = 128;
-    for (const auto& [format, wanted] : {std::pair(SVGA3D_B8G8R8A8_UNORM_SRGB, kHalfLight),
-                                         {SVGA3D_B8G8R8A8_UNORM, kHalfNumber}}) {
-        const uint32_t samples = Define(format, 4), resolved = Define(format, 1);
+    const struct {
+        uint32_t surface;
+        uint32_t format;  // of the view and the copy
+        uint32_t wanted;
+    } kCases[] = {{SVGA3D_B8G8R8A8_UNORM_SRGB, SVGA3D_B8G8R8A8_UNORM_SRGB, kHalfLight},
+                  {SVGA3D_B8G8R8A8_UNORM, SVGA3D_B8G8R8A8_UNORM, kHalfNumber},
+                  {SVGA3D_B8G8R8A8_TYPELESS, SVGA3D_B8G8R8A8_UNORM_SRGB, kHalfLight},
+                  {SVGA3D_R8G8B8A8_TYPELESS, SVGA3D_R8G8B8A8_UNORM_SRGB, kHalfLight},
+                  {SVGA3D_R8G8B8A8_TYPELESS, SVGA3D_R8G8B8A8_UNORM, kHalfNumber}};
+    for (const auto& [surface, format, wanted] : kCases) {
+        const uint32_t samples = Define(surface, 4), resolved = Define(surface, 1);
         state_.renderTargetViewIds[0] =
             Ops().DXDefineRenderTargetView(samples, format, 3, {0, 0, 1});
         SetRasterizer([](MKSRenderRasterizerState* state) { state->multisampleEnable = 1; });
@@ -171,7 +179,8 @@ TEST_P(GLSurfaceContentsTest, SamplesAreAveragedAsLight) {
         Draw();
         Ops().DXResolveCopy({resolved, 0, 0}, {samples, 0, 0}, format);
         const std::vector<uint8_t> bytes = Read({resolved, 0, 0}, kSize * 4, kSize);
-        EXPECT_NEAR(bytes[kSize / 2 * 4], wanted, 2) << SVGA3dFormat_Name(format);
+        EXPECT_NEAR(bytes[kSize / 2 * 4], wanted, 2)
+            << SVGA3dFormat_Name(surface) << " as " << SVGA3dFormat_Name(format);
         EXPECT_EQ(bytes[0], 255);
         EXPECT_EQ(bytes[(kSize - 1) * 4], 0);
     }

@@ -1,6 +1,7 @@
 #include "mks/renderers/gl/surfaces/glSurfaceCopy.h"
 
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "lib/log/log.h"
@@ -15,6 +16,7 @@
 #include "mks/renderers/gl/surfaces/glRegionCopy.h"
 #include "mks/renderers/gl/surfaces/glSurfaceBuffer.h"
 #include "mks/renderers/gl/surfaces/glSurfaceTexture.h"
+#include "mks/renderers/gl/surfaces/glTextureView.h"
 
 namespace {
 
@@ -167,6 +169,51 @@ void ConvertBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
                             {0, 0, 0, dstExtent.width, dstExtent.height, dstExtent.depth});
 }
 
+// Through views in the sRGB format. False where GL has none, or nothing is to be averaged.
+bool ResolveEncoded(const GLSurfaceImage& src, const GLSurfaceImage& dst, uint32_t format) {
+    const Svga3dExtent extent = src.Extent();
+    if (!vmGL_ARB_texture_view.present || glManager.quirks.buggySRGBView ||
+        src.surface->IsBuffer() || dst.surface->IsBuffer() || src.surface->samples == 0 ||
+        dst.surface->samples != 0 || dst.Extent() != extent) {
+        return false;
+    }
+    const auto createView = [format](const GLSurfaceImage& image) {
+        return std::unique_ptr<GLTextureView>(
+            GLTextureView_Create({.kind = SHIM3D_VIEW_RENDER_TARGET,
+                                  .sid = image.surface->id,
+                                  .format = format,
+                                  .srgb = false,
+                                  .dimension = MKS_USAGE_2D,
+                                  .firstMip = image.mip,
+                                  .mipLevels = 1,
+                                  .firstSlice = image.face,
+                                  .arraySize = 1,
+                                  .firstElement = 0,
+                                  .numElements = 0},
+                                 false));
+    };
+    const auto from = createView(src), to = createView(dst);
+    if (!from || !to || from->storage || to->storage ||
+        from->gl.internalFormat != GL_SRGB8_ALPHA8) {
+        return false;
+    }
+    GLContextMux_Deactivate();
+    GLFBO_FinishDrawing(*src.surface);
+    GLState_Set(GLSwitch::ScissorTest, false);
+    GLState_Set(GLSwitch::FramebufferSRGB, true);
+    GLState_SetColorMask(kGLWriteAll);
+    GLManager_MarkDisturbed();
+    GLManagerUtil_DrainErrors();
+    if (!GLFBO_BindView(to.get(), GL_DRAW_FRAMEBUFFER) ||
+        !GLFBO_BindView(from.get(), GL_READ_FRAMEBUFFER)) {
+        return false;
+    }
+    const auto width = static_cast<GLint>(extent.width), height = static_cast<GLint>(extent.height);
+    _vmglBlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    GLTextureView_MarkWritten(to.get());
+    return !GLManagerUtil_DrainErrors();
+}
+
 }  // namespace
 
 // ---- Source textures --------------------------------------------------------------------------
@@ -287,6 +334,15 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
         ConvertBlit(src, dst, copy);
     }
     GLSurfaceImage_MarkWritten(dst);
+}
+
+void GLSurface_Resolve(const GLSurfaceImage& src, const GLSurfaceImage& dst, uint32_t format) {
+    const bool isEncodedBySurface = GLFormat_IsSRGB(src.surface->format);
+    if (!GLFormat_IsSRGB(format) || isEncodedBySurface || !ResolveEncoded(src, dst, format)) {
+        const Svga3dExtent extent = src.Extent();
+        const MKSRenderBox box = {0, 0, 0, extent.width, extent.height, extent.depth};
+        GLSurface_StretchBlit(src, dst, box, box, GL_BLIT_RAW);
+    }
 }
 
 void GLSurface_Blit(const GLSurfaceImage& src, const GLSurfaceImage& dst,

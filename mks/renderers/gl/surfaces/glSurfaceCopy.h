@@ -22,6 +22,9 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
                            const MKSRenderBox& srcBox, const MKSRenderBox& dstBox, uint32_t mode);
 void GLSurface_Blit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
                     const MKSRenderCopyBox& box);
+// Copies a whole image whose samples become one each. `format`, in which the guest sees typeless
+// surfaces then, tells whether they are averaged as light.
+void GLSurface_Resolve(const GLSurfaceImage& src, const GLSurfaceImage& dst, uint32_t format);
 // Makes a picture smaller, with all its pixels counted.
 void GLSurface_FilteredStretch(const GLSurfaceImage& src, const GLSurfaceImage& dst,
                                const MKSRenderBox& srcBox, const MKSRenderBox& dstBox);
