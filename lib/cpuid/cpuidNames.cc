@@ -8,6 +8,7 @@
 
 #include "lib/cpuid/cpuidFields.h"
 #include "lib/log/log.h"
+#include "lib/log/logTogether.h"
 
 namespace {
 
@@ -138,6 +139,7 @@ void CPUID_LogCompare(const char* prefix, const CPUIDSet* guest, const CPUIDSet*
         Log("%s <None>\n", prefix);
         return;
     }
+    const LogTogether together;
     LogBoth(prefix, "vendor", CPUID_GetVendorString(guest), CPUID_GetVendorString(host));
     LogModel(prefix, " guest", guest);
     if (CPUID_GetModel(host) != CPUID_GetModel(guest)) {

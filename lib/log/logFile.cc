@@ -64,6 +64,7 @@ class FileOutput : public LogOutput {
 
     bool Open() override;
     void Write(const LogLineRecord& record, std::string_view text) override;
+    void Flush() override;
     void DisableThrottling() override;
     void TakeOver(LogOutput* former) override;
     std::string FileName() const override { return path_; }
@@ -77,7 +78,8 @@ class FileOutput : public LogOutput {
     void Rotate();
     void CheckThrottle(const LogLineRecord& record, size_t length);
     void WriteHeldBack();
-    bool WriteLine(const LogLineRecord& record, std::string_view text);
+    void Gather(const LogLineRecord& record, std::string_view text);
+    bool WriteLines(const LogLineRecord& record, std::string_view text);
     bool WriteOwnLine(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
     const std::string path_;
@@ -96,6 +98,11 @@ class FileOutput : public LogOutput {
     int64_t size_ = 0;
     uint64_t discarded_ = 0;  // bytes that couldn't be written since the last report
     bool torn_ = false;       // the file ends within a line whose rest is lost
+
+    // Lines of one message, for a single call of the host: the first one without its prefix.
+    LogLineRecord firstGathered_;
+    size_t gatheredLength_ = 0;
+    char gathered_[kLogBufferSize];
 
     LogThrottle throttle_;
     LogRing heldBack_;  // the latest lines, while throttled
@@ -243,8 +250,8 @@ bool FileOutput::Label() {
 void FileOutput::Write(const LogLineRecord& record, std::string_view text) {
     if (record.lineStart) {
         // Rotating takes the heap, which may be locked in a signal handler and broken in a panic.
-        if (rotateSize_ > 0 && size_ > rotateSize_ && !VThread_IsInSignalHandler() &&
-            !MXUser_IsInPanic()) {
+        if (rotateSize_ > 0 && size_ + static_cast<int64_t>(gatheredLength_) > rotateSize_ &&
+            !VThread_IsInSignalHandler() && !MXUser_IsInPanic()) {
             try {
                 Rotate();
             } catch (const std::bad_alloc&) {
@@ -256,13 +263,36 @@ void FileOutput::Write(const LogLineRecord& record, std::string_view text) {
     if (throttle_.IsThrottled()) {
         heldBack_.Push(record, text);
     } else {
-        WriteLine(record, text);
+        Gather(record, text);
+    }
+}
+
+void FileOutput::Gather(const LogLineRecord& record, std::string_view text) {
+    if (gatheredLength_ + LogPrefix::kMaxLength + text.size() > sizeof gathered_) {
+        Flush();
+    }
+    if (text.size() > sizeof gathered_) {
+        WriteLines(record, text);
+        return;
+    }
+    if (gatheredLength_ == 0) {
+        firstGathered_ = record;
+    } else if (record.lineStart) {
+        gatheredLength_ += prefix_.Write(record, gathered_ + gatheredLength_);
+    }
+    gatheredLength_ += text.copy(gathered_ + gatheredLength_, text.size());
+}
+
+void FileOutput::Flush() {
+    if (const size_t length = std::exchange(gatheredLength_, 0)) {
+        WriteLines(firstGathered_, {gathered_, length});
     }
 }
 
 // Moves the full file away and goes on in a new one. Where that fails it goes on in the old one,
 // and tries again when as much has been written once more.
 void FileOutput::Rotate() {
+    Flush();
     size_ = 0;
     // A file that isn't at its path was moved by an attempt that then failed. It is the newest
     // copy, and moving the copies again would in the end delete it.
@@ -303,7 +333,7 @@ void FileOutput::WriteHeldBack() {
     LogLineRecord record;
     static char text[kLogBufferSize];  // under the log lock
     while (const size_t length = heldBack_.Pop(&record, text, sizeof text)) {
-        WriteLine(record, {text, length});
+        WriteLines(record, {text, length});
     }
 }
 
@@ -321,11 +351,13 @@ bool FileOutput::WriteOwnLine(int level, const char* format, ...) {
         Log_EndCutLine(text, sizeof text);
     }
     va_end(args);
-    return WriteLine(Log_MakeRecord(Log_LevelOrInfo(level)), text);
+    return WriteLines(Log_MakeRecord(Log_LevelOrInfo(level)), text);
 }
 
-// The one place that writes to the file. False when the line isn't there whole.
-bool FileOutput::WriteLine(const LogLineRecord& record, std::string_view text) {
+// The one place that writes to the file. Lines behind the first have their prefixes. False when the
+// text isn't there whole.
+bool FileOutput::WriteLines(const LogLineRecord& record, std::string_view text) {
+    Flush();
     if (discarded_ > 0 && record.lineStart) {
         const uint64_t lost = std::exchange(discarded_, 0);
         if (!WriteOwnLine(LOG_LEVEL_AUDIT,

@@ -10,6 +10,7 @@
 
 #include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/log/logTogether.h"
 #include "lib/log/testing/logTest.h"
 #include "lib/thread/vthread.h"
 
@@ -179,6 +180,41 @@ void Fill(size_t bytes) {
     for (size_t written = 0; written < bytes; written += text.size()) {
         Log("%s\n", text.c_str());
     }
+}
+
+TEST_F(LogFileTest, WritesTheLinesOfATableTogether) {
+    ASSERT_NE(StartFile(), nullptr);
+    const auto label = LogTest_ReadLines(path_);
+    const auto newLines = [&] {
+        const auto lines = LogTest_ReadLines(path_);
+        return std::vector(lines.begin() + static_cast<ptrdiff_t>(label.size()), lines.end());
+    };
+    {
+        const LogTogether together;
+        Log("one\n");
+        Warning("two,\nthree\n");
+        const LogTogether inner;
+        Log("fo");
+        EXPECT_THAT(newLines(), ElementsAre());
+    }
+    Log("ur\n");
+    const std::vector<std::string> kLines = {"I125: one", "W115: two,", "W115+ three",
+                                             "I125: four"};
+    EXPECT_EQ(newLines(), kLines);
+
+    // A panic returns to no scope's end.
+    EXPECT_EXIT(
+        {
+            const LogTogether together;
+            Log("last\n");
+            Log_EnterPanic();
+            Log("panic\n");
+            std::thread([] { Log("another thread\n"); }).join();
+            _exit(0);
+        },
+        testing::ExitedWithCode(0), "");
+    EXPECT_THAT(newLines(),
+                testing::IsSupersetOf({"I125: last", "I125: panic", "I125: another thread"}));
 }
 
 TEST_F(LogFileTest, SignalHandlersDoNotRotate) {

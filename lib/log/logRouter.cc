@@ -22,6 +22,7 @@
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/log/logTogether.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/string/str.h"
 #include "lib/thread/vthread.h"
@@ -44,6 +45,8 @@ bool partialLine;              // the last piece didn't end its line
 bool replaying;                // a thread has `replayBuffer`
 char replayBuffer[kLogBufferSize];
 
+// The lock's holder has more lines to come, with which the outputs write those that they have.
+constinit std::atomic<bool> together = false;
 constinit std::atomic<bool> lockFree = false;  // nobody takes logLock any more
 // Read without the lock, to tell early whether a line is wanted.
 constinit std::atomic<int> maxLevel = LOG_LEVEL_INFO;
@@ -204,6 +207,12 @@ void WriteToOutputs(const LogLineRecord& record, std::string_view text) {
     }
 }
 
+void FlushOutputs() {
+    for (int i = 0; i < outputCount && !together; i++) {
+        outputs[i]->Flush();
+    }
+}
+
 // Writes the lines that wait, in front of anything newer. Those that this very writing produces
 // stay for the next time.
 void Replay() {
@@ -227,6 +236,7 @@ void Replay() {
         }
         WriteToOutputs(record, {replayBuffer, length});
     }
+    FlushOutputs();
     replaying = false;
 }
 
@@ -425,10 +435,37 @@ LogLockPause::~LogLockPause() {
     }
 }
 
+LogTogether::LogTogether() {
+    if (lockFree || VThread_IsInSignalHandler() || MXUser_IsInPanic() || Log_IsLockHeld()) {
+        return;
+    }
+    MXUser_AcquireRecLock(logLock);
+    // A custom output is called without the lock.
+    active_ = outputCount > 0 && outputs[0]->kind != LogOutput::Kind::Custom;
+    if (active_) {
+        together = true;
+    } else {
+        MXUser_ReleaseRecLock(logLock);
+    }
+}
+
+LogTogether::~LogTogether() {
+    if (active_) {
+        ErrnoGuard keep;
+        together = false;
+        {
+            LogLock lock;
+            FlushOutputs();
+        }
+        MXUser_ReleaseRecLock(logLock);
+    }
+}
+
 void Log_EnterPanic() {
     ErrnoGuard keep;
-    while (nesting > 0 && Log_IsLockHeld()) {
+    while ((nesting > 0 || together) && Log_IsLockHeld()) {
         MXUser_ReleaseRecLock(logLock);
+        together = false;
         replaying = false;
     }
     nesting = 0;
@@ -464,6 +501,7 @@ void Log_Route(const LogLevel& level, std::string_view text) {
 
 void Log_Dispatch(const LogLevel& level, std::string_view text) {
     ForEachPiece(Log_MakeRecord(level), text, &partialLine, WriteToOutputs);
+    FlushOutputs();
 }
 
 bool Log_LevelIsOn(int level) {

@@ -20,8 +20,10 @@ class LogOutput {
 
     // Prepares for writing; false refuses. Called again on an open output it does nothing.
     virtual bool Open() { return true; }
-    // A line, or a part of one. Never throws, never fails: an output counts what it loses.
+    // A line, or a part of one. Never throws, never fails: an output counts what it loses. It may
+    // keep the text until Flush, which follows before the log is left.
     virtual void Write(const LogLineRecord& record, std::string_view text) = 0;
+    virtual void Flush() {}
     // Writes what is held back, and everything from now on.
     virtual void DisableThrottling() {}
     // Takes over the lines of an output of the same kind whose place this one gets.

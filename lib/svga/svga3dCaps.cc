@@ -6,6 +6,7 @@
 #include <string>
 
 #include "lib/log/log.h"
+#include "lib/log/logTogether.h"
 #include "lib/string/str.h"
 
 namespace {
@@ -269,6 +270,7 @@ bool SVGA3dCaps_Incompatible(const SVGA3dCaps& want, const SVGA3dCapSet* present
 }
 
 void SVGA3dCaps_Dump(const SVGA3dCaps& caps, const SVGA3dCapSet* present, SVGA3dCapsDetail detail) {
+    const LogTogether together;
     for (uint32_t i = 0; i < kSVGA3dCaps; i++) {
         if (!IsIn(present, i))
             continue;

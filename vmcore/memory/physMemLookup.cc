@@ -12,7 +12,6 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
-#include "lib/misc/pageIn.h"
 #include "lib/panic/panic.h"
 #include "qev/main/vm.h"
 #include "vmcore/intr/vcpuLapic.h"
@@ -44,7 +43,10 @@ constexpr size_t kProtectedRanges = 64;
 // touch all of its memory in every process.
 constinit struct {
     PhysMemGlobalTable tables[2];
-    std::atomic<uint64_t> gart[kPhysMemGartSlots];  // BPNs
+    // The BPNs of the aperture, with all bits turned round: most machines never use it, and zeros
+    // take no memory.
+    std::atomic<uint64_t> gart[kPhysMemGartSlots];
+    size_t gartSlots;  // that the aperture has; the others show nothing
     ProtectedRange protectedRanges[kProtectedRanges];
 } physMemQEV = {};
 
@@ -156,9 +158,13 @@ void Clear(PhysMemLookupTable<capacity>* table) {
 
 // ---- The aperture ------------------------------------------------------------------------------
 
+uint64_t BPNOf(const std::atomic<uint64_t>& gartSlot) {
+    return gartSlot.load(std::memory_order_relaxed) ^ kPhysMemNoBPN;
+}
+
 bool GartShowsMainMemory() {
-    return std::ranges::any_of(physMemQEV.gart, [](const std::atomic<uint64_t>& bpn) {
-        return bpn.load(std::memory_order_relaxed) >> 32 == kPhysMemMainMemory;
+    return std::ranges::any_of(physMemQEV.gart, [](const std::atomic<uint64_t>& slot) {
+        return BPNOf(slot) >> 32 == kPhysMemMainMemory;
     });
 }
 
@@ -386,7 +392,6 @@ bool RemoveProtectedRange(const ProtectedRange& removed) {
 
 void PhysMemLookup_PowerOn() {
     std::ranges::fill(physMemQEV.protectedRanges, kFree);
-    PageIn_ForWriting(physMemQEV.gart, sizeof physMemQEV.gart);
     PhysMemFillGart({});
 }
 
@@ -453,10 +458,12 @@ bool PhysMemProtectPages(uint64_t firstBPN, uint64_t numPages, bool add) {
 
 void PhysMemFillGart(std::span<const uint64_t> bpns) {
     VERIFY(bpns.size() <= kPhysMemGartSlots);
-    for (size_t slot = 0; slot < kPhysMemGartSlots; slot++) {
-        physMemQEV.gart[slot].store(slot < bpns.size() ? bpns[slot] : kPhysMemNoBPN,
-                                    std::memory_order_relaxed);
+    const size_t changed = std::max(bpns.size(), physMemQEV.gartSlots);
+    for (size_t slot = 0; slot < changed; slot++) {
+        const uint64_t bpn = slot < bpns.size() ? bpns[slot] : kPhysMemNoBPN;
+        physMemQEV.gart[slot].store(bpn ^ kPhysMemNoBPN, std::memory_order_relaxed);
     }
+    physMemQEV.gartSlots = bpns.size();
 }
 
 void PhysMemCopyGlobalTable(uint64_t page, uint8_t* destination) {
@@ -478,8 +485,7 @@ void PhysMemCopyGart(uint64_t page, uint8_t* destination) {
     }
     for (uint64_t i = 0; i < kPageSize; i++) {
         const uint64_t offset = page * kPageSize + i;
-        const uint64_t bpn =
-            physMemQEV.gart[offset / kPhysMemGartSlotSize].load(std::memory_order_relaxed);
+        const uint64_t bpn = BPNOf(physMemQEV.gart[offset / kPhysMemGartSlotSize]);
         destination[i] = static_cast<uint8_t>(bpn >> 8 * (offset % kPhysMemGartSlotSize));
     }
 }
@@ -490,6 +496,5 @@ void PhysMemSearchRun(uint64_t gppn, PhysMemRunInfo* found) {
 }
 
 uint64_t PhysMemGartBPN(uint64_t slot) {
-    return slot < kPhysMemGartSlots ? physMemQEV.gart[slot].load(std::memory_order_relaxed)
-                                    : kPhysMemNoBPN;
+    return slot < kPhysMemGartSlots ? BPNOf(physMemQEV.gart[slot]) : kPhysMemNoBPN;
 }

@@ -182,6 +182,10 @@ TEST_F(PhysMem, TheApertureGivesWayToDMARemapping) {
     PhysMem_SetDmaExt(false, PHYSMEM_DMA_REMAPPING);
     PhysMem_Rebuild();
     EXPECT_EQ(ReadByte(0x1000 * kPage), 'f');
+
+    PhysMem_SetGart(0x1000, std::span(bpns).first(1), 0, PHYSMEM_PRIORITY_DEVICE);
+    table = Request(PHYSMEM_REQUEST_FETCH_GART).table;
+    EXPECT_EQ(std::vector(table, table + 6), (std::vector<uint8_t>{5, 0, 0, 0, 1, 0xFF}));
     PhysMem_RemoveGart();
     EXPECT_EQ(ReadByte(0x1000 * kPage), 0xFF);
 }

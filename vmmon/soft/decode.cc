@@ -39,7 +39,7 @@ struct Form {
 };
 
 // An opcode's part is filled in when the first such instruction is decoded: the whole takes longer
-// than many a small guest. For a static object only, whose memory begins as zeros.
+// than many a small guest.
 class Table {
   public:
     Table();
@@ -74,7 +74,8 @@ class Table {
     bool takesModRM_[kOpcodes] = {};
     std::mutex lock_;  // around filling
     std::atomic<bool> isFilled_[kOpcodes] = {};
-    uint16_t numbers_[kOpcodes][kForms];  // of rows, from 1 on
+    // Of rows, from 1 on. Static, because the constructor would have to touch all of it.
+    static inline constinit uint16_t numbers_[kOpcodes][kForms] = {};
 };
 
 bool Table::Covers(const Row& row, const Form& form) {

@@ -63,6 +63,14 @@ struct Queue {
         return effects[static_cast<size_t>(&entry - ring.data())];
     }
     bool IsSettled() const { return completed >= waitTarget; }
+
+    // Leaves the arrays alone: a constructor would touch all of their memory.
+    void Reset() {
+        head = count = 0;
+        completed = waitTarget = 0;
+        hostSync = nullptr;
+        hostSyncToken = 0;
+    }
 };
 
 // Never destroyed: the thread asks whether they are empty until its end. They are large, but all
@@ -261,6 +269,7 @@ void MakeHostFence() {
 }  // namespace
 
 void SVGAFence_Init() {
+    std::ranges::for_each(queues, &Queue::Reset);
     std::construct_at(&fences);
     fences.maxAgeUs = static_cast<uint64_t>(
         std::max<int64_t>(ConfigDB_GetInt64(100'000, "svga.maxFenceAgeUS"), 0));

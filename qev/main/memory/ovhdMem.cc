@@ -11,6 +11,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
+#include "lib/log/logTogether.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/string/str.h"
@@ -176,6 +177,7 @@ class Table {
     void LogGroup(Group group) const {
         constexpr int kNameWidth = 36;
         constexpr int kTotalWidth = 30;
+        const LogTogether together;
         Log("        %-*s %s\n", kNameWidth, "", "         reserved      |          used");
         Log("OvhdMem %-*s %s\n", kNameWidth, ovhdmemCategoryName[group],
             "     cur    max    avg |    cur    max    avg");
