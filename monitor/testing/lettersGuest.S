@@ -63,6 +63,11 @@ hasAux: mov     %cr4, %eax
         or      $0x200, %eax            # OSFXSR allows SSE
         mov     %eax, %cr4
 
+        mov     $0x10, %ecx             # the counter; KVM takes low values for attempts to set it to
+        mov     $0x100, %edx            # that of a new machine
+        xor     %eax, %eax
+        wrmsr
+
         mov     $'A', %ebx
         xor     %edx, %edx              # what the words hold
 letter: test    %edx, %edx
