@@ -258,18 +258,19 @@ TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
     ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_WRITE, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
               AIOMGR_SUCCESS);
     std::string ends;
-    const auto write = [&] {
+    const auto writeTo = [&](AIOHandle* handle) {
         const iovec entry = {const_cast<char*>("data"), 4};
         const auto done = [](void* data, uint32_t, uint64_t, AIOMgrError error) {
             *static_cast<std::string*>(data) += AIOMgr_IsSuccess(error) ? '+' : '-';
         };
-        EXPECT_EQ(AIOMgr_Queue(file, {.entries = {&entry, 1},
-                                      .write = true,
-                                      .size = 4,
-                                      .done = done,
-                                      .clientData = &ends}),
+        EXPECT_EQ(AIOMgr_Queue(handle, {.entries = {&entry, 1},
+                                        .write = true,
+                                        .size = 4,
+                                        .done = done,
+                                        .clientData = &ends}),
                   AIOMGR_PENDING);
     };
+    const auto write = [&] { writeTo(file); };
     clockNs = Hostinfo_MonotonicTimeNS();
     questions = 0;
     hasRoom = false;
@@ -324,6 +325,29 @@ TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
     EndWrites();
     EXPECT_EQ(ends, "----++++++");
     EXPECT_EQ(questions, 10);
+
+    // The main thread serves nobody while it waits: that doesn't grow with the number of disks.
+    callbacks.question = [](auto...) { return 0u; };
+    Msg_SetCallbacks(callbacks);
+    AIOHandle* other;
+    ASSERT_EQ(AIOMgr_Open(&other, Path("file"), FIO_WRITE, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
+              AIOMGR_SUCCESS);
+    const auto waitForBoth = [&] {
+        ends = "";
+        clockNs += 300'000'000'000;
+        const uint64_t startNs = clockNs;
+        writeTo(file);
+        writeTo(other);
+        AIOMgr_Wait(file);
+        AIOMgr_Wait(other);
+        EXPECT_EQ(ends, "--");
+        return (clockNs - startNs) / 1'000'000'000;
+    };
+    hasRoom = false;
+    EXPECT_EQ(waitForBoth(), 15);
+    theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
+    EXPECT_EQ(waitForBoth(), 0);
+    EXPECT_EQ(AIOMgr_Close(other), AIOMGR_SUCCESS);
     EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
     PowerOffModule("QEVAIOManager");
     AIOMgr_DelMgr(&full);

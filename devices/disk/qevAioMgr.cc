@@ -24,6 +24,7 @@
 #include "lib/productState/productState.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "qev/main/vm.h"
 #include "vmcore/monitorLoop.h"
 
 namespace {
@@ -40,6 +41,9 @@ constexpr uint32_t kMaxAutomaticAnswers = 10;
 // and 8 seconds, since guests give a command up after 30.
 constexpr int64_t kFirstWaitUs = 1'000'000;
 constexpr uint32_t kMaxWaits = 4;
+// Whoever waits for a file may be the main thread, which then serves nobody. So this is for all
+// files together: the next disk on a full host gets no more.
+constexpr uint64_t kLongestStallUs = 15'000'000;
 // Nor is the log of a process without a user to use up what the disk still has: after that a file's
 // failures go to the guest unasked for some time.
 constexpr uint64_t kUnaskedUs = 300'000'000;
@@ -75,6 +79,7 @@ struct Request {
 BlockPool requests{.blockSize = sizeof(Request)};
 std::atomic<uint64_t> lastTroubleUs = 0;  // 0: never
 std::atomic<uint32_t> userRetries = 0;    // how often the user has wanted another attempt
+std::atomic<uint64_t> stallEndsUs = 0;    // when nobody waits for room any more; 0: there was some
 
 // Guarded by the lock.
 std::vector<File*> files;
@@ -191,7 +196,21 @@ void Delay(Request* request, int64_t delayUs) {
     }
 }
 
-// False when there are none, and whoever waited for the file has ended that.
+// Asked for a write that somebody waits for. A guest whose power is cut needs none of those that it
+// hasn't heard of.
+bool MayStall() {
+    if (theCurrentVM != nullptr && theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
+        return false;
+    }
+    const uint64_t nowUs = NowUs();
+    if (stallEndsUs == 0 || nowUs >= stallEndsUs + kLongestStallUs) {
+        stallEndsUs = nowUs + kLongestStallUs;
+    }
+    return nowUs < stallEndsUs;
+}
+
+// False when there are none, and whoever waited for the file has ended that; or when a completion
+// has closed the file.
 bool SubmitDelayedInTime(File* file) {
     ExclLockScope scope(Lock());
     if (file->delayed.empty()) {
@@ -203,7 +222,7 @@ bool SubmitDelayedInTime(File* file) {
     scope.Release();
     Util_SleepUsec(dueUs - nowUs);
     SubmitDelayed(file);
-    return true;
+    return IsStillOpen(file);
 }
 
 // One question serves for all writes that fail meanwhile.
@@ -336,7 +355,7 @@ Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
         }
         if (NowUs() - askedUs < kAutomaticAnswerUs) {
             const uint32_t earlier = request->automaticAnswers++;
-            if (full && mayDelay && earlier == kMaxWaits) {
+            if (full && mayDelay && (earlier == kMaxWaits || (file.waiters != 0 && !MayStall()))) {
                 break;
             }
             if (full && mayDelay) {
@@ -389,6 +408,9 @@ void Completed(void* data, uint32_t, uint64_t bytes, AIOMgrError error) {
     auto* const request = static_cast<Request*>(data);
     if (!AIOMgr_IsSuccess(error) && (ParkIfReopening(request) || DelayWithOthers(request))) {
         return;
+    }
+    if (AIOMgr_IsSuccess(error) && request->automaticAnswers != 0) {
+        stallEndsUs = 0;
     }
     switch (Judge(request, error, true)) {
         case Verdict::Final:

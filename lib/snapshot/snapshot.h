@@ -88,6 +88,8 @@ struct SnapshotTree {
     bool hasIndependentDisks = false;
 };
 SnapshotError Snapshot_GetTree(const SnapshotMachine& machine, SnapshotTree* tree);
+// Of the file that lists the snapshots; a machine without any may lack it.
+std::string Snapshot_GetDatabasePath(const SnapshotMachine& machine);
 
 // The snapshot that a process was taking when it died, or 0: the next power-on deletes it.
 SnapshotError Snapshot_GetHelperUID(const SnapshotMachine& machine, int32_t* uid);

@@ -270,7 +270,7 @@ SnapshotError Snapshot_GetConfigFiles(const SnapshotMachine& machine,
     paths->clear();
     SnapshotSession session;
     SNAPSHOT_TRY(SnapshotOpen(machine, &session));
-    AddExisting(SnapshotDatabasePath(session.machine), paths);
+    AddExisting(Snapshot_GetDatabasePath(session.machine), paths);
     AddExisting(NvramPath(session), paths);
     return {};
 }

@@ -92,7 +92,6 @@ SnapshotError SnapshotSaveDatabase(SnapshotSession* session);
 SnapshotError SnapshotChangeConfig(SnapshotSession* session,
                                    std::span<const SnapshotConfigStore::Setting> settings);
 SnapshotError SnapshotReplaceConfig(SnapshotSession* session, Dictionary* config);
-std::string SnapshotDatabasePath(const SnapshotMachine& machine);
 // The tree's walks look their snapshots up one by one.
 inline constexpr size_t kMostSnapshots = 10'000;
 

@@ -164,7 +164,7 @@ bool IsTree(const SnapshotDatabase& database) {
 
 SnapshotError LoadDatabase(SnapshotSession* session) {
     session->databaseFile = Dictionary_Create();
-    const std::string path = SnapshotDatabasePath(session->machine);
+    const std::string path = Snapshot_GetDatabasePath(session->machine);
     if (!File_Exists(path) || File_GetSize(path) == 0) {
         return {};
     }
@@ -278,7 +278,7 @@ std::string SnapshotSession::NameOf(const std::string& path) const {
     return parent == directory ? name : path;
 }
 
-std::string SnapshotDatabasePath(const SnapshotMachine& machine) {
+std::string Snapshot_GetDatabasePath(const SnapshotMachine& machine) {
     return File_ReplaceExtension(machine.configPath, ".vmsd", {".qev", ".cfg"});
 }
 
@@ -321,7 +321,7 @@ SnapshotError SnapshotSaveDatabase(SnapshotSession* session) {
         return {SNAPSHOT_E_CRYPTO};
     }
     MsgList messages;
-    const std::string path = SnapshotDatabasePath(session->machine);
+    const std::string path = Snapshot_GetDatabasePath(session->machine);
     if (!Dictionary_WriteMsgs(dict, path, &messages)) {
         MsgList_Log(messages);
         // Users hear of the one reason that they can do something about.

@@ -354,6 +354,9 @@ bool DeleteHelperSnapshot() {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshotQEV.getHelperUIDError)Could not get snapshot information: %s.\n",
             Snapshot_Err2String(error));
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.snapshotQEV.databaseFile)The snapshots are listed in the file '%s'.\n",
+            Snapshot_GetDatabasePath(machine).c_str());
         return false;
     }
     if (uid != 0) {
