@@ -30,6 +30,7 @@
 #include "lib/misc/containers/blockPool.h"
 #include "lib/misc/containers/ioVector.h"
 #include "lib/misc/err.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
@@ -44,6 +45,7 @@ constexpr long kCollectNs = 100'000'000;  // how soon the watcher sees that it i
 constexpr long kRetryNs = 1'000'000;      // while requests wait for the kernel to take them
 constexpr uint64_t kWakeUp = 0;           // in place of a request
 constexpr int kMaxPerPass = 64;           // completions that run before the poll loop looks around
+constexpr uint64_t kMaxHeldNs = 50'000;   // how long requests wait for others to join them
 constexpr uint32_t kPollFlags = PollFlagPeriodic | PollFlagRead;
 
 // The calls of the library return 0 or more, or a negative errno.
@@ -356,13 +358,21 @@ void CollectAll() {
 }
 
 // Completions that lead to more requests don't hold up the loop. The kernel gets their requests in
-// one call, and first of all, so that the rest is done while the disk works.
+// one call, and first of all, so that the rest is done while the disk works. But a completion may
+// take long: it decrypts data, waits for a lock, or has the user asked about a failure.
 void RunCompletions(void*) {
     CollectAll();
     {
         const ExclLockScope scope(manager->lock.get());
         const VThreadID outer = std::exchange(manager->pollThread, VThread_CurID());
+        uint64_t startNs = Hostinfo_MonotonicTimeNS();
         for (int i = 0; i < kMaxPerPass && !manager->completed.empty(); i++) {
+            if (!manager->waiting.empty() &&
+                (manager->completed.front()->result != AIOMGR_SUCCESS ||
+                 Hostinfo_MonotonicTimeNS() - startNs > kMaxHeldNs)) {
+                SubmitWaiting();
+                startNs = Hostinfo_MonotonicTimeNS();
+            }
             RunCompletion([](const Request*) { return true; });
         }
         manager->pollThread = outer;
@@ -424,6 +434,7 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     };
     bool waited = false;
     while (true) {
+        SubmitWaiting();  // the poll loop may be holding requests back
         if (!RunCompletion(matches)) {
             if (!isUnderWay()) {
                 return waited;

@@ -9,6 +9,7 @@
 
 #include "lib/aioManagers/testing/managerTest.h"
 #include "lib/log/capturedLog.h"
+#include "lib/misc/host/hostinfo.h"
 
 namespace {
 
@@ -69,7 +70,12 @@ template <typename F>
     return reinterpret_cast<void*>(replacement);
 }
 
+std::atomic<uint64_t> nowNs = 1;
+
 }  // namespace
+
+// Time stands still, so that a busy host doesn't make completions slow.
+uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
 
 // The sanitizers look functions up before this could run.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -236,6 +242,54 @@ TEST_F(AIOLinuxKernel, SubmitsTogetherWhatCompletionsQueue) {
         EXPECT_EQ(ids.size(), kRequests);
         EXPECT_EQ(completions_.rows.size(), kRequests);
         EXPECT_EQ(failures, row.failures);
+    }
+}
+
+// One may take long, and one may run the poll loop, as a question to the user does.
+TEST_F(AIOLinuxKernel, RequestsDoNotWaitForSlowCompletions) {
+    constexpr uint32_t kRequests = 3;
+    struct Slow {
+        AIOHandle* file;
+        Sector* data;
+        bool nests;
+        bool isNextDone = false;
+
+        static void Done(void* data, uint32_t id, uint64_t, AIOMgrError) {
+            auto* const slow = static_cast<Slow*>(data);
+            const iovec entry = {slow->data, 512};
+            if (id == 0) {
+                kernel.mostSubmitted = 0;
+                const auto setDone = [](void* isDone, uint32_t, uint64_t, AIOMgrError) {
+                    *static_cast<bool*>(isDone) = true;
+                };
+                EXPECT_EQ(AIOMgr_Queue(slow->file,
+                                       {{&entry, 1}, true, 0, 512, 9, setDone, &slow->isNextDone}),
+                          AIOMGR_PENDING);
+            } else if (id == 1 && !slow->nests) {
+                nowNs += 1'000'000;
+            } else if (id == 1) {
+                for (int i = 0; i < 20 && !slow->isNextDone; i++) {
+                    Poll_LoopTimeout(false, nullptr, PollClassMain, 100'000);
+                }
+                EXPECT_TRUE(slow->isNextDone);
+            } else if (!slow->nests) {
+                EXPECT_EQ(kernel.mostSubmitted, 1);
+            }
+        }
+    };
+    for (const bool nests : {false, true}) {
+        SCOPED_TRACE(nests);
+        Slow slow = {file_.get(), data_, nests};
+        for (uint32_t i = 0; i < kRequests; i++) {
+            const iovec entry = {&data_[i], 512};
+            EXPECT_EQ(
+                AIOMgr_Queue(file_.get(), {{&entry, 1}, true, 512, 512, i, Slow::Done, &slow}),
+                AIOMGR_PENDING);
+        }
+        kernel.gathered = kRequests;
+        while (!slow.isNextDone) {
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
+        }
     }
 }
 

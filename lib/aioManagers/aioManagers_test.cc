@@ -202,4 +202,44 @@ TEST_P(AsyncManager, ServesManyThreads) {
     EXPECT_EQ(completed, 400);
 }
 
+// The poll loop must learn of every answer, though somebody who waits collects some meanwhile. Each
+// round ends without him, when nothing else would wake the loop any more.
+TEST_P(AsyncManager, ChainsGoOnWhileOthersWait) {
+    struct Chain {
+        AIOHandle* file;
+        Sector data = {};
+        int left = 0;
+
+        static void Next(void* data, uint32_t id, uint64_t, AIOMgrError result) {
+            EXPECT_EQ(result, AIOMGR_SUCCESS);
+            auto* const chain = static_cast<Chain*>(data);
+            if (--chain->left > 0) {
+                const iovec entry = {&chain->data, 512};
+                EXPECT_EQ(AIOMgr_Queue(chain->file, {{&entry, 1}, true, 0, 512, id, Next, data}),
+                          AIOMGR_PENDING);
+            }
+        }
+    } chain = {file_.get()};
+    const std::unique_ptr<AIOHandle> other = Open(GetParam().manager, GetParam().flags);
+    for (int round = 0; round < 100; round++) {
+        std::thread waiter([&] {
+            Sector data = {};
+            const iovec entry = {&data, 512};
+            const auto ignore = [](void*, uint32_t, uint64_t, AIOMgrError) {};
+            for (int i = 0; i < 3; i++) {
+                EXPECT_EQ(
+                    AIOMgr_Queue(other.get(), {{&entry, 1}, true, 512, 512, 1, ignore, nullptr}),
+                    AIOMGR_PENDING);
+                AIOMgr_Wait(other.get());
+            }
+        });
+        chain.left = 20;
+        Chain::Next(&chain, 0, 0, AIOMGR_SUCCESS);
+        while (chain.left > 0) {
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 600'000'000);
+        }
+        waiter.join();
+    }
+}
+
 }  // namespace

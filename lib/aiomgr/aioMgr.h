@@ -14,6 +14,8 @@
 // | "Generic" | on worker threads                  | in the poll loop, or on a waiting thread  |
 // | "Linux"   | in the kernel, past the host cache | in the poll loop, or on a waiting thread  |
 //
+// "Generic" does short reads in the call for who asks for it (AIOGenericCachedReads).
+//
 // Others are added by their modules (aioMgrInterface.h). A completion runs exactly once for each
 // request that was answered with "pending", without any lock of the manager held; it may queue
 // requests and wait. Requests of one handle may run in any order and at the same time: a caller to
