@@ -56,11 +56,24 @@ bool WantsWriteBack(const E1000TxDescriptor& descriptor) {
 
 // ---- Sending -----------------------------------------------------------------------------------
 
-bool E1000TxSend(E1000Adapter* adapter, const MACSGList& frame) {
-    const MACStatus status = MAC_Transmit(adapter->mac.get(), frame);
+void CountSent(void* pass, const MACSGList& frame, MACStatus status, uint32_t tag);
+
+struct TxPass {
+    explicit TxPass(E1000Adapter* sender) : adapter(sender) {}
+
+    E1000Adapter* const adapter;
+    AdapterTxPass time;
+    bool failed = false;  // for a frame since this was last cleared
+    MACTxBatch batch{adapter->mac.get(), CountSent, this};
+};
+
+void CountSent(void* data, const MACSGList& frame, MACStatus status, uint32_t) {
+    auto* const pass = static_cast<TxPass*>(data);
+    E1000Adapter* const adapter = pass->adapter;
     if (status < 0) {
         LogThrottled(&complaints, "E1000: Tx: send failed: %d\n", status);
-        return false;
+        pass->failed = true;
+        return;
     }
     const auto length = static_cast<uint32_t>(frame.Length());
     adapter->Reg(E1000_TPT)++;
@@ -72,20 +85,18 @@ bool E1000TxSend(E1000Adapter* adapter, const MACSGList& frame) {
         adapter->Reg(E1000_GPTC)++;
         E1000CountOctets(adapter, E1000_GOTCL, length);
     }
-    return true;
 }
 
-bool SendWithOffload(E1000Adapter* adapter, const MACSGList& frame, const NetPktOffload& offload) {
+void SendWithOffload(TxPass* pass, const MACSGList& frame, const NetPktOffload& offload) {
     if (!offload.ipcEnable && !offload.tucEnable && offload.mss == 0 && offload.vlanTag == 0) {
-        return E1000TxSend(adapter, frame);
+        pass->batch.Add(frame);
+        return;
     }
-    const NetPktSegments segments = NetPkt_TxOffload(adapter->mac.get(), frame, offload);
+    const NetPktSegments segments = NetPkt_TxOffload(pass->adapter->mac.get(), frame, offload);
+    pass->failed |= segments == nullptr;
     for (const NetPktSegment* segment = segments.get(); segment; segment = segment->next) {
-        if (!E1000TxSend(adapter, MACSGList(segment->Frame()))) {
-            return false;
-        }
+        pass->batch.Add(MACSGList(segment->Frame()));
     }
-    return segments != nullptr;
 }
 
 uint32_t TagOf(const E1000Adapter& adapter, const E1000TxDescriptor& descriptor) {
@@ -125,7 +136,8 @@ void ReportUDPSegmentation() {
                       "the guest or use a different type of network adapter.\n");
 }
 
-void SendSegmented(E1000Adapter* adapter, const MACSGList& frame, uint32_t vlanTag) {
+void SendSegmented(TxPass* pass, const MACSGList& frame, uint32_t vlanTag) {
+    E1000Adapter* const adapter = pass->adapter;
     const auto& context = adapter->segmentation;
     if (!context.ipv4 && !adapter->IsExpress()) {
         ADAPTER_ONCE(ReportIPv6Segmentation());
@@ -143,7 +155,11 @@ void SendSegmented(E1000Adapter* adapter, const MACSGList& frame, uint32_t vlanT
         offload.tsoIPv4 = context.ipv4;
         offload.tsoTCP = true;
         offload.vlanTag = vlanTag;
-        adapter->Reg(SendWithOffload(adapter, frame, offload) ? E1000_TSCTC : E1000_TSCTFC)++;
+        pass->batch.Send();
+        pass->failed = false;
+        SendWithOffload(pass, frame, offload);
+        pass->batch.Send();
+        adapter->Reg(pass->failed ? E1000_TSCTFC : E1000_TSCTC)++;
     }
 }
 
@@ -181,7 +197,7 @@ void AddBuffer(const E1000TxDescriptor& descriptor, Assembly* frame) {
 }
 
 // Legacy descriptors can't have a checksum inserted.
-void SendLegacy(E1000Adapter* adapter, const Assembly& frame, const E1000TxDescriptor& last) {
+void SendLegacy(TxPass* pass, const Assembly& frame, const E1000TxDescriptor& last) {
     if (Asks(last, E1000_TXD_CMD_IC) || !Asks(last, E1000_TXD_CMD_IFCS) ||
         Asks(last, E1000_TXD_CMD_VLE) != (last.vlanTag != 0)) {
         return;
@@ -192,38 +208,38 @@ void SendLegacy(E1000Adapter* adapter, const Assembly& frame, const E1000TxDescr
                      static_cast<unsigned>(length), last.length, frame.count);
         return;
     }
-    SendWithOffload(adapter, frame.buffers, {.vlanTag = TagOf(*adapter, last)});
+    SendWithOffload(pass, frame.buffers, {.vlanTag = TagOf(*pass->adapter, last)});
 }
 
-void SendExtended(E1000Adapter* adapter, const Assembly& frame, const E1000TxDescriptor& last) {
+void SendExtended(TxPass* pass, const Assembly& frame, const E1000TxDescriptor& last) {
+    const E1000Adapter& adapter = *pass->adapter;
     if (frame.count > MACSGList::kMaxEntries) {
         WarningThrottled(&complaints, "E1000: Skipping tx because sg chain too long: %u\n",
                          frame.count);
     } else if (Asks(last, E1000_TXD_CMD_TSE)) {
-        SendSegmented(adapter, frame.buffers, TagOf(*adapter, *frame.first));
+        SendSegmented(pass, frame.buffers, TagOf(adapter, *frame.first));
     } else if (Asks(last, E1000_TXD_CMD_IFCS)) {
-        NetPktOffload offload = OffloadFor(adapter->checksumContext);
+        NetPktOffload offload = OffloadFor(adapter.checksumContext);
         offload.ipcEnable = (frame.first->options & E1000_TXD_POPTS_IXSM) != 0;
         offload.tucEnable = (frame.first->options & E1000_TXD_POPTS_TXSM) != 0;
-        offload.vlanTag = TagOf(*adapter, last);
-        SendWithOffload(adapter, frame.buffers, offload);
+        offload.vlanTag = TagOf(adapter, last);
+        SendWithOffload(pass, frame.buffers, offload);
     }
 }
 
-void Process(E1000Adapter* adapter, AdapterTxPass* pass,
-             std::span<const E1000TxDescriptor> descriptors) {
+void Process(TxPass* pass, std::span<const E1000TxDescriptor> descriptors) {
     Assembly frame;
     for (const E1000TxDescriptor& descriptor : descriptors) {
         if (IsContext(descriptor)) {
-            LoadContext(adapter, descriptor);
+            LoadContext(pass->adapter, descriptor);
         } else {
             AddBuffer(descriptor, &frame);
         }
     }
     const E1000TxDescriptor& last = descriptors.back();
     if (frame.count != 0 && !frame.damaged &&
-        (Asks(last, E1000_TXD_CMD_TSE) ? pass->HasTime() : pass->HasTimeForOne())) {
-        (IsLegacy(last) ? SendLegacy : SendExtended)(adapter, frame, last);
+        (Asks(last, E1000_TXD_CMD_TSE) ? pass->time.HasTime() : pass->time.HasTimeForOne())) {
+        (IsLegacy(last) ? SendLegacy : SendExtended)(pass, frame, last);
     }
 }
 
@@ -245,14 +261,15 @@ bool Fetch(const E1000Adapter& adapter, const E1000Ring& ring,
     return false;
 }
 
-void RunQueue(E1000Adapter* adapter, AdapterTxPass* pass, uint32_t queue) {
+void RunQueue(TxPass* pass, uint32_t queue) {
+    E1000Adapter* const adapter = pass->adapter;
     const E1000Ring ring(adapter, E1000_TDBAL, queue);
     if (ring.head >= ring.size || ring.tail >= ring.size) {
         return;
     }
     bool interrupts = false;
     while (Fetch(*adapter, ring, &adapter->txDescriptors)) {
-        Process(adapter, pass, adapter->txDescriptors);
+        Process(pass, adapter->txDescriptors);
         for (const E1000TxDescriptor& descriptor : adapter->txDescriptors) {
             if (WantsWriteBack(descriptor)) {
                 const uint8_t status =
@@ -265,6 +282,7 @@ void RunQueue(E1000Adapter* adapter, AdapterTxPass* pass, uint32_t queue) {
         }
         interrupts |= adapter->Has(E1000_IVAR, E1000_IVAR_EVERY_WRITE_BACK);
     }
+    pass->batch.Send();
     if (interrupts) {
         E1000RaiseIntr(adapter, E1000_ICR_TXDW | adapter->IsExpress() * (E1000_ICR_TXQ0 << queue));
     }
@@ -277,10 +295,10 @@ void E1000TxRing(E1000Adapter* adapter) {
         return;
     }
     adapter->changed = true;
-    AdapterTxPass pass;
+    TxPass pass(adapter);
     for (uint32_t queue = 0; queue < adapter->NumQueues(); queue++) {
         if ((adapter->txQueues >> queue & 1) != 0) {
-            RunQueue(adapter, &pass, queue);
+            RunQueue(&pass, queue);
         }
     }
     MAC_ReceiveAfterSend(adapter->mac.get());

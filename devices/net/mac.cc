@@ -193,6 +193,13 @@ void WatchPublishedSettings(MACAdapter* adapter) {
     }
 }
 
+[[gnu::hot]] bool MAC_LiesInGuestMemory(const MACSGList& list) {
+    return list.kind != MACSGList::GuestPhysical ||
+           std::ranges::all_of(list.Entries(), [](const MACSGList::Entry& entry) {
+               return entry.length == 0 || PhysMem_IsValidRange(entry.address, entry.length);
+           });
+}
+
 // ---- Life cycle --------------------------------------------------------------------------------
 
 MACAdapterPtr MAC_Init(int index, const MACCallbacks& callbacks) {
@@ -343,6 +350,38 @@ bool MAC_SetPeriodicPoll(MACAdapter* adapter, bool on) {
     return FireProbe(
         VProbeStatic::MAC_SendPacket, adapter,
         hook != nullptr ? hook->Process(frame, 0) : adapter->ops->transmit(adapter, frame));
+}
+
+[[gnu::hot]] void MACTxBatch::Add(const MACSGList& frame, uint32_t tag) {
+    const size_t length = frame.Length();
+    if (length > kMACBufferSize || !MAC_LiesInGuestMemory(frame)) {
+        Send();
+        done_(data_, frame, MAC_Transmit(adapter_, frame), tag);
+        return;
+    }
+    const std::span<uint8_t> copy(bytes_[count_], length);
+    MAC_Gather(adapter_, frame, copy);
+    frames_[count_] = {copy};
+    tags_[count_] = tag;
+    if (++count_ == kMACMaxFrames) {
+        Send();
+    }
+}
+
+[[gnu::hot]] void MACTxBatch::Send() {
+    const std::span<MACTxFrame> frames(frames_, std::exchange(count_, 0));
+    const bool together = frames.size() > 1 && MAC_IsConnected(adapter_) &&
+                          Hooks(adapter_, MACDirection::Transmit) == nullptr;
+    if (together) {
+        adapter_->ops->transmitAll(adapter_, frames);
+    }
+    for (size_t i = 0; i < frames.size(); i++) {
+        const MACSGList frame(frames[i].bytes);
+        done_(data_, frame,
+              together ? FireProbe(VProbeStatic::MAC_SendPacket, adapter_, frames[i].status)
+                       : MAC_Transmit(adapter_, frame),
+              tags_[i]);
+    }
 }
 
 [[gnu::hot]] MACStatus MAC_Receive(MACAdapter* adapter, const MACSGList& buffer) {

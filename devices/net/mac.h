@@ -75,6 +75,8 @@ struct MACSGList {
 // there reads as all ones, and writes to it are dropped.
 void MAC_Gather(const MACAdapter* adapter, const MACSGList& list, std::span<uint8_t> destination);
 void MAC_Scatter(const MACAdapter* adapter, const MACSGList& list, std::span<const uint8_t> source);
+// True for lists of the process's memory, too.
+bool MAC_LiesInGuestMemory(const MACSGList& list);
 
 // The number of bytes sent or received, 0 when there was no frame or policy dropped it, or one of
 // the errors below.
@@ -142,6 +144,14 @@ struct MACBackendState {
 
 enum class MACDisconnectMode : bool { Notify, Quiet };
 
+// One of several frames that are sent together. It lies in the process's memory, and is no longer
+// than kMACBufferSize.
+struct MACTxFrame {
+    std::span<uint8_t> bytes;
+    MACStatus status = 0;  // what MAC_Transmit would return
+};
+inline constexpr size_t kMACMaxFrames = 16;  // at once, in either direction
+
 // A way to the host's networks. Every slot is filled, and called with the adapter's lock held.
 struct MACBackendOps {
     // Connects the adapter if its configuration is for this back-end, and names the host's device.
@@ -151,6 +161,7 @@ struct MACBackendOps {
     bool (*setAddress)(MACAdapter* adapter, const MACAddress& address);
     void (*setMulticastFilter)(MACAdapter* adapter, const MACMulticastFilter& filter);
     MACStatus (*transmit)(MACAdapter* adapter, const MACSGList& frame);
+    void (*transmitAll)(MACAdapter* adapter, std::span<MACTxFrame> frames);  // in their order
     MACStatus (*receive)(MACAdapter* adapter, const MACSGList& buffer);
     bool (*receivePending)(const MACAdapter* adapter);  // false only when nothing waits
     void (*checkpointNotify)(MACAdapter* adapter, CheckpointMode mode);
@@ -224,6 +235,37 @@ void MAC_SetMulticastFilter(MACAdapter* adapter, const MACMulticastFilter& filte
 // least 64 bytes long. Neither call waits for the network.
 MACStatus MAC_Transmit(MACAdapter* adapter, const MACSGList& frame);
 MACStatus MAC_Receive(MACAdapter* adapter, const MACSGList& buffer);
+
+// For adapters that send many frames: collects those of a transmit pass, and sends them together. A
+// system call for each can take longer than the frames do.
+//
+// It lives in the pass's function, so that no frame waits for longer than that and nothing else
+// happens to the adapter meanwhile.
+class MACTxBatch {
+  public:
+    // Gets the status of each frame, in their order, and the tag that came with it.
+    using DoneFn = void (*)(void* data, const MACSGList& frame, MACStatus status, uint32_t tag);
+
+    MACTxBatch(MACAdapter* adapter, DoneFn done, void* data)
+        : adapter_(adapter), done_(done), data_(data) {}
+    ~MACTxBatch() { Send(); }
+    MACTxBatch(const MACTxBatch&) = delete;
+    MACTxBatch& operator=(const MACTxBatch&) = delete;
+
+    // Copies the frame: the guest may have its buffers back. Sends when the batch is full.
+    void Add(const MACSGList& frame, uint32_t tag = 0);
+    void Send();
+
+  private:
+    MACAdapter* const adapter_;
+    const DoneFn done_;
+    void* const data_;
+    size_t count_ = 0;
+    MACTxFrame frames_[kMACMaxFrames];
+    uint32_t tags_[kMACMaxFrames];
+    uint8_t bytes_[kMACMaxFrames][kMACBufferSize];
+};
+
 // Whether MAC_Receive is worth calling.
 bool MAC_HasFramesToReceive(const MACAdapter* adapter);
 // For the end of an adapter's transmit pass: an answer is often there already.

@@ -56,7 +56,8 @@ struct MACVNetState : MACBackendState {
     bool lastAddressConflicts = false;
 
     ReceivePoll receivePoll = ReceivePoll::Off;
-    bool adapterReceived = false;  // since the port last became readable
+    bool serving = false;          // the main thread is in OnReadable
+    bool adapterReceived = false;  // since then
     bool eventPollRegistered = false;
     bool periodicPollRegistered = false;
 
@@ -98,8 +99,10 @@ void OnRested(void* data);
 }
 
 void PollWhileLinkIsUp(MACAdapter* adapter) {
-    MACVNetSetReceivePoll(
-        adapter, IsUp(StateOf(adapter).lspState) ? ReceivePoll::Waiting : ReceivePoll::Off);
+    const MACVNetState& state = StateOf(adapter);
+    MACVNetSetReceivePoll(adapter, !IsUp(state.lspState)                ? ReceivePoll::Off
+                                   : MACVNetPort_HasFrames(*state.port) ? ReceivePoll::Resting
+                                                                        : ReceivePoll::Waiting);
 }
 
 void MACVNetDrainReceive(MACAdapter* adapter) {
@@ -117,20 +120,31 @@ void OnReadable(void* data) {
     MACVNetState& state = StateOf(adapter);
     state.adapterReceived = false;
     if ((state.port->interfaceFlags & MAC_IF_UP) != 0) {
+        state.serving = true;
+        MACVNetPort_ReadAhead(state.port.get(), true);
         MAC_ReceiveReady(adapter);
+        MACVNetPort_ReadAhead(state.port.get(), false);
+        // An adapter may take only so many at a time.
+        for (size_t i = 0;
+             i < kMACMaxFrames && state.adapterReceived && MACVNetPort_HasFrames(*state.port);
+             i++) {
+            state.adapterReceived = false;
+            MAC_ReceiveReady(adapter);
+        }
+        state.serving = false;
     } else {
         MACVNetDrainReceive(adapter);
     }
-    if (!state.adapterReceived) {
+    if (!state.adapterReceived || MACVNetPort_HasFrames(*state.port)) {
         MACVNetSetReceivePoll(adapter, ReceivePoll::Resting);
     }
 }
 
-// A frame that found no room has left the descriptor, and waits in the port.
+// Frames that found no room have left the descriptor, and wait in the port.
 void OnRested(void* data) {
     auto* const adapter = static_cast<MACAdapter*>(data);
     MACVNetSetReceivePoll(adapter, ReceivePoll::Waiting);
-    if (StateOf(adapter).port->frameLength != 0) {
+    if (MACVNetPort_HasFrames(*StateOf(adapter).port)) {
         OnReadable(adapter);
     }
 }
@@ -302,13 +316,6 @@ void MACVNetCheckpointNotify(MACAdapter* adapter, CheckpointMode mode) {
 
 // ---- Frames ------------------------------------------------------------------------------------
 
-[[gnu::hot]] bool LiesInGuestMemory(const MACSGList& list) {
-    return list.kind != MACSGList::GuestPhysical ||
-           std::ranges::all_of(list.Entries(), [](const MACSGList::Entry& entry) {
-               return entry.length == 0 || PhysMem_IsValidRange(entry.address, entry.length);
-           });
-}
-
 // The bytes of a list that is one piece of the process's memory; else none.
 std::span<uint8_t> InOnePiece(const MACSGList& list) {
     if (list.kind != MACSGList::HostMemory || list.count != 1) {
@@ -317,37 +324,50 @@ std::span<uint8_t> InOnePiece(const MACSGList& list) {
     return {reinterpret_cast<uint8_t*>(list.entries[0].address), list.entries[0].length};
 }
 
-[[gnu::hot]] MACStatus MACVNetSendFrame(MACAdapter* adapter, std::span<const uint8_t> frame) {
-    if (adapter->noForgedSrcAddr &&
-        (frame.size() < kEthTypeOffset ||
-         Eth_LoadAddress(&frame[kEthSourceOffset]) != adapter->currentAddress)) {
-        return 0;
+[[gnu::hot]] bool MayLeave(const MACAdapter* adapter, std::span<const uint8_t> frame) {
+    return MACFilter_Transmit(adapter->index, frame) &&
+           (!adapter->noForgedSrcAddr ||
+            (frame.size() >= kEthTypeOffset &&
+             Eth_LoadAddress(&frame[kEthSourceOffset]) == adapter->currentAddress));
+}
+
+// Frames that policy drops keep a status of 0.
+[[gnu::hot]] void MACVNetTransmitAll(MACAdapter* adapter, std::span<MACTxFrame> frames) {
+    MACTxFrame* leaving[kMACMaxFrames];
+    size_t count = 0;
+    for (MACTxFrame& frame : frames) {
+        if (MayLeave(adapter, frame.bytes)) {
+            leaving[count++] = &frame;
+        }
     }
-    LED_SetActive(adapter->led, true);
-    const MACStatus status = MACVNetPort_SendPacket(StateOf(adapter).port.get(), frame);
-    if (status < 0) {
-        adapter->statistics.txErrors++;
-    } else {
-        adapter->statistics.txPackets++;
-        adapter->statistics.txBytes += status;
+    MACVNetPort_SendPackets(StateOf(adapter).port.get(), {leaving, count});
+    for (const MACTxFrame* frame : std::span(leaving, count)) {
+        LED_SetActive(adapter->led, true);
+        if (frame->status < 0) {
+            adapter->statistics.txErrors++;
+        } else {
+            adapter->statistics.txPackets++;
+            adapter->statistics.txBytes += frame->status;
+        }
     }
-    return status;
 }
 
 // Guest memory is always copied: the guest could change a frame after it has been checked.
 [[gnu::hot]] MACStatus MACVNetTransmit(MACAdapter* adapter, const MACSGList& list) {
     const size_t length = list.Length();
-    if (!LiesInGuestMemory(list) || length > kMACBufferSize) {
+    if (!MAC_LiesInGuestMemory(list) || length > kMACBufferSize) {
         adapter->statistics.txErrors++;
         return length > kMACBufferSize ? kMACSendFailed : kMACBadAddress;
     }
     uint8_t bounce[kMACBufferSize];
-    std::span<uint8_t> frame = InOnePiece(list);
-    if (frame.empty()) {
-        frame = {bounce, length};
-        MAC_Gather(adapter, list, frame);
+    std::span<uint8_t> bytes = InOnePiece(list);
+    if (bytes.empty()) {
+        bytes = {bounce, length};
+        MAC_Gather(adapter, list, bytes);
     }
-    return MACFilter_Transmit(adapter->index, frame) ? MACVNetSendFrame(adapter, frame) : 0;
+    MACTxFrame frame = {bytes};
+    MACVNetTransmitAll(adapter, {&frame, 1});
+    return frame.status;
 }
 
 [[gnu::hot]] MACStatus MACVNetReceiveFrame(MACAdapter* adapter, std::span<uint8_t> buffer) {
@@ -367,7 +387,7 @@ std::span<uint8_t> InOnePiece(const MACSGList& list) {
 }
 
 [[gnu::hot]] MACStatus MACVNetReceive(MACAdapter* adapter, const MACSGList& list) {
-    if (!LiesInGuestMemory(list)) {
+    if (!MAC_LiesInGuestMemory(list)) {
         return kMACBadAddress;
     }
     uint8_t bounce[kMACBufferSize];
@@ -385,8 +405,9 @@ std::span<uint8_t> InOnePiece(const MACSGList& list) {
     // A port that fails stays readable, too.
     MACVNetState& state = StateOf(adapter);
     state.adapterReceived |= status >= 0;
-    if (state.receivePoll != ReceivePoll::Off && status != kMACReceiveFailed) {
-        MACVNetSetReceivePoll(adapter, status >= 0 ? ReceivePoll::Waiting : ReceivePoll::Resting);
+    if (!state.serving && state.receivePoll != ReceivePoll::Off && status != kMACReceiveFailed) {
+        const bool canWait = status >= 0 && !MACVNetPort_HasFrames(*state.port);
+        MACVNetSetReceivePoll(adapter, canWait ? ReceivePoll::Waiting : ReceivePoll::Resting);
     }
     return status;
 }
@@ -581,6 +602,7 @@ constexpr MACBackendOps kBackendOps = {
     .setAddress = MACVNetSetAddress,
     .setMulticastFilter = MACVNetSetMulticastFilter,
     .transmit = MACVNetTransmit,
+    .transmitAll = MACVNetTransmitAll,
     .receive = MACVNetReceive,
     .receivePending = [](const MACAdapter*) { return true; },  // only a read can tell
     .checkpointNotify = MACVNetCheckpointNotify,

@@ -16,8 +16,7 @@ namespace {
 
 constexpr uint32_t kPromiscuousHelpPage = 161;
 // A flood of frames for others mustn't keep the caller here.
-constexpr int kMaxReadsPerReceive = 256;
-constexpr size_t kReadSize = sizeof(MACVNetPort::frame);
+constexpr int kMaxFramesPerReceive = 256;
 
 // Only numbers and UUIDs from the configuration reach the host, which may act on them as root.
 std::unique_ptr<VNetHostPort> MACVNetPortOpenDevice(const std::string& displayName,
@@ -60,30 +59,43 @@ std::unique_ptr<VNetHostPort> MACVNetPortOpenDevice(const std::string& displayNa
              std::ranges::count(port.multicastAddresses, destination) != 0));
 }
 
-// Returns the length of the next wanted frame, or 0 or an error. `frame` has room for kReadSize
-// bytes.
-[[gnu::hot]] MACStatus ReadWantedFrame(MACVNetPort* port, uint8_t* frame) {
-    for (int i = 0; i < kMaxReadsPerReceive; i++) {
-        const ssize_t length = read(port->host->GetDataFd(), frame, kReadSize);
-        if (length < 0 && errno == EINTR) {
-            continue;
-        }
-        if (length < 0 && errno != EAGAIN) {
-            LogThrottled(&port->errorsLogged,
-                         "VNET: MACVNetPort_ReceivePacket: %s: can't receive packet (%s)\n",
-                         port->displayName.c_str(), Err_LastErrnoString());
-            return kMACReceiveFailed;
-        }
-        if (length <= 0) {
-            break;
-        }
-        if (IsWanted(*port, std::span(frame, length))) {
-            // No buffer of an adapter would ever take one that is too long.
-            return static_cast<size_t>(length) > kMACMaxFrameSize ? kMACReceiveFailed
-                                                                  : static_cast<MACStatus>(length);
+// False when none waits.
+[[gnu::hot]] bool ReadFrames(MACVNetPort* port) {
+    const std::span<VNetHostFrame> wanted(port->frames, port->framesPerRead);
+    port->next = port->end = 0;
+    if (wanted.empty()) {
+        return false;
+    }
+    for (size_t i = 0; i < wanted.size(); i++) {
+        wanted[i].bytes = port->buffers[i];
+    }
+    port->host->Receive(wanted);
+    for (size_t i = 0; i < wanted.size(); i++) {
+        if (wanted[i].result != -EAGAIN && wanted[i].result != 0) {
+            port->end = i + 1;
         }
     }
-    return 0;
+    if (wanted.size() > 1) {
+        port->framesPerRead =
+            port->end == wanted.size() ? std::min(wanted.size() * 2, kMACMaxFrames) : 0;
+    }
+    return MACVNetPort_HasFrames(*port);
+}
+
+[[gnu::hot]] MACStatus StatusOf(MACVNetPort* port, const VNetHostFrame& frame) {
+    if (frame.result < 0) {
+        LogThrottled(&port->errorsLogged,
+                     "VNET: MACVNetPort_SendPacket: %s: can't send packet (%s)\n",
+                     port->displayName.c_str(), Err_ErrnoToString(static_cast<int>(-frame.result)));
+        return kMACSendFailed;
+    }
+    if (static_cast<size_t>(frame.result) != frame.bytes.size()) {
+        LogThrottled(&port->errorsLogged,
+                     "VNET: MACVNetPort_SendPacket: %s: can't send packet (bufLen:%zu,res:%d)\n",
+                     port->displayName.c_str(), frame.bytes.size(), static_cast<int>(frame.result));
+        return kMACSendFailed;
+    }
+    return static_cast<MACStatus>(frame.result);
 }
 
 }  // namespace
@@ -100,38 +112,49 @@ std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
     return port;
 }
 
-[[gnu::hot]] MACStatus MACVNetPort_SendPacket(MACVNetPort* port, std::span<const uint8_t> frame) {
-    const ssize_t sent = port->host->Send(frame);
-    if (sent < 0) {
-        LogThrottled(&port->errorsLogged,
-                     "VNET: MACVNetPort_SendPacket: %s: can't send packet (%s)\n",
-                     port->displayName.c_str(), Err_LastErrnoString());
-        return kMACSendFailed;
+[[gnu::hot]] void MACVNetPort_SendPackets(MACVNetPort* port, std::span<MACTxFrame* const> frames) {
+    VNetHostFrame sent[kMACMaxFrames];
+    for (size_t i = 0; i < frames.size(); i++) {
+        sent[i].bytes = frames[i]->bytes;
     }
-    if (static_cast<size_t>(sent) != frame.size()) {
-        LogThrottled(&port->errorsLogged,
-                     "VNET: MACVNetPort_SendPacket: %s: can't send packet (bufLen:%zu,res:%d)\n",
-                     port->displayName.c_str(), frame.size(), static_cast<int>(sent));
-        return kMACSendFailed;
+    port->host->Send({sent, frames.size()});
+    for (size_t i = 0; i < frames.size(); i++) {
+        frames[i]->status = StatusOf(port, sent[i]);
     }
-    return static_cast<MACStatus>(sent);
 }
 
 [[gnu::hot]] MACStatus MACVNetPort_ReceivePacket(MACVNetPort* port, std::span<uint8_t> buffer) {
-    if (port->frameLength == 0) {
-        const bool holdsAnyFrame = buffer.size() >= kReadSize;
-        const MACStatus status = ReadWantedFrame(port, holdsAnyFrame ? buffer.data() : port->frame);
-        if (holdsAnyFrame || status <= 0) {
-            return status;
+    for (int i = 0; i < kMaxFramesPerReceive; i++) {
+        if (!MACVNetPort_HasFrames(*port) && !ReadFrames(port)) {
+            break;
         }
-        port->frameLength = status;
+        const VNetHostFrame& frame = port->frames[port->next++];
+        if (frame.result < 0 && frame.result != -EAGAIN && frame.result != -EINTR) {
+            LogThrottled(&port->errorsLogged,
+                         "VNET: MACVNetPort_ReceivePacket: %s: can't receive packet (%s)\n",
+                         port->displayName.c_str(),
+                         Err_ErrnoToString(static_cast<int>(-frame.result)));
+            return kMACReceiveFailed;
+        }
+        const auto bytes = frame.bytes.first(std::max<ssize_t>(frame.result, 0));
+        if (!IsWanted(*port, bytes)) {
+            continue;
+        }
+        if (bytes.size() > kMACMaxFrameSize) {
+            return kMACReceiveFailed;  // no buffer of an adapter would ever take it
+        }
+        if (bytes.size() + kEthFCSSize > buffer.size()) {
+            port->next--;
+            return kMACBufferTooSmall;
+        }
+        std::ranges::copy(bytes, buffer.data());
+        return static_cast<MACStatus>(bytes.size());
     }
-    if (port->frameLength + kEthFCSSize > buffer.size()) {
-        return kMACBufferTooSmall;
-    }
-    std::copy_n(port->frame, port->frameLength, buffer.data());
-    return static_cast<MACStatus>(std::exchange(port->frameLength, 0));
+    return 0;
 }
+
+// It begins with a few: often there is only one.
+void MACVNetPort_ReadAhead(MACVNetPort* port, bool on) { port->framesPerRead = on ? 4 : 1; }
 
 bool MACVNetPort_EnableEvents(MACVNetPort* port) {
     port->events = port->host->OpenEvents();

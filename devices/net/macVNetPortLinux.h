@@ -26,11 +26,13 @@ struct MACVNetPort {
     std::vector<MACAddress> multicastAddresses;
     uint64_t multicastHash = 0;
 
-    // The host cuts a frame that doesn't fit. Where the buffer may be too small for the next one,
-    // the frame is read here first, and waits until it is taken. The spare byte shows one that is
-    // too long.
-    uint8_t frame[kMACMaxFrameSize + 1];
-    size_t frameLength = 0;  // 0: none waits
+    // Frames are read here first, as the host cuts one that doesn't fit into the adapter's buffer,
+    // and those from `next` to `end` wait until they are taken. A buffer's spare byte shows a frame
+    // that is too long.
+    VNetHostFrame frames[kMACMaxFrames];
+    size_t next = 0, end = 0;
+    uint8_t buffers[kMACMaxFrames][kMACMaxFrameSize + 1];
+    size_t framesPerRead = 1;  // see MACVNetPort_ReadAhead
 
     uint32_t errorsLogged = 0;
 };
@@ -42,12 +44,17 @@ std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
 inline int MACVNetPort_GetDataFd(const MACVNetPort& port) { return port.host->GetDataFd(); }
 inline int MACVNetPort_GetEventFd(const MACVNetPort& port) { return port.events.Get(); }
 
-// The frame's length, or kMACSendFailed.
-MACStatus MACVNetPort_SendPacket(MACVNetPort* port, std::span<const uint8_t> frame);
+// Sends up to kMACMaxFrames, in their order. The status of each becomes its length or
+// kMACSendFailed.
+void MACVNetPort_SendPackets(MACVNetPort* port, std::span<MACTxFrame* const> frames);
 // The length of the next frame, without a check sequence, for which the last kEthFCSSize bytes of
-// the buffer stay free; 0 when there is none, kMACBufferTooSmall or kMACReceiveFailed. Whatever is
-// returned, the buffer may hold bytes of frames that aren't the adapter's. Neither call blocks.
+// the buffer stay free; 0 when there is none, kMACBufferTooSmall or kMACReceiveFailed. Neither call
+// blocks.
 MACStatus MACVNetPort_ReceivePacket(MACVNetPort* port, std::span<uint8_t> buffer);
+// While this is on, several frames are read at once, until there are no more. Those that the
+// adapter hasn't taken by then don't make the data descriptor readable.
+void MACVNetPort_ReadAhead(MACVNetPort* port, bool on);
+inline bool MACVNetPort_HasFrames(const MACVNetPort& port) { return port.next != port.end; }
 
 // The first event tells the state of the link.
 [[nodiscard]] bool MACVNetPort_EnableEvents(MACVNetPort* port);

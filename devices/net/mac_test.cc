@@ -8,6 +8,7 @@
 #include <poll.h>
 #include <sys/resource.h>
 
+#include <climits>
 #include <filesystem>
 #include <thread>
 
@@ -88,8 +89,9 @@ class MACLayer : public guestMemoryTest::GuestMemory {
         Set(settings, index);
         const auto receiveAll = [](void* data) {
             auto* const test = static_cast<MACLayer*>(data);
-            for (Frame frame; test->hasBuffers_ && !(frame = test->Receive()).empty();) {
+            for (Frame frame; test->buffers_ > 0 && !(frame = test->Receive()).empty();) {
                 test->received_.push_back(frame);
+                test->buffers_--;
             }
         };
         return MAC_Init(index, {.receiveReady = receiveAll,
@@ -124,7 +126,7 @@ class MACLayer : public guestMemoryTest::GuestMemory {
     const std::unique_ptr<MXUserRecLock> lock_{MXUser_CreateRecLock("adapter", 601)};
     MACAdapterPtr mac_;
     std::vector<Frame> received_;
-    bool hasBuffers_ = true;
+    int buffers_ = INT_MAX;
 };
 
 // ---- Settings ----------------------------------------------------------------------------------
@@ -503,6 +505,67 @@ TEST_F(TapNetwork, KernelAcceptsOffloadedFrames) {
     EXPECT_EQ(mac_->statistics.txPackets, 2u);
 }
 
+TEST_F(TapNetwork, ABatchKeepsItsOrderAndTellsOfEachFrame) {
+    Start({{"connectionType", "hostonly"}, {"noForgedSrcAddr", "TRUE"}});
+    Ip("link set vmnet1-0 address 02:00:00:09:09:09");
+    ASSERT_TRUE(PrivateNetwork_SetAddress("vmnet1-0", "10.0.2.1", 24));
+    const Descriptor listener = Listen("10.0.2.1", 80);
+    std::vector<std::pair<uint32_t, MACStatus>> results;
+    const auto note = [](void* data, const MACSGList&, MACStatus status, uint32_t tag) {
+        static_cast<decltype(results)*>(data)->emplace_back(tag, status);
+    };
+    const Frame forged = TestFrame_Plain(kEthBroadcast, 60, kTestPeerMAC);
+    const Frame tooLong = TestFrame_Plain(kEthBroadcast, kMACBufferSize + 1);
+    MACSGList nowhere(MACSGList::GuestPhysical);
+    nowhere.Append(UINT64_MAX - 10, 60);
+    std::vector<std::pair<uint32_t, MACStatus>> expected;
+    Frame numbers;
+    {
+        MACTxBatch batch(mac_.get(), note, &results);
+        for (uint8_t i = 0; i < 40; i++) {
+            Frame frame =
+                TestDatagram{.tcp = false, .destinationAddress = 0x0A000201, .payload = {i}}
+                    .Build();
+            if (i == 3 || i == 20) {
+                batch.Add(MACSGList(forged), i);
+                expected.emplace_back(i, 0);
+            } else if (i == 7) {
+                batch.Add(MACSGList(tooLong), i);
+                expected.emplace_back(i, kMACSendFailed);
+            } else if (i == 9) {
+                batch.Add(nowhere, i);
+                expected.emplace_back(i, kMACBadAddress);
+            } else {
+                batch.Add(MACSGList(frame), i);
+                expected.emplace_back(i, frame.size());
+                numbers.push_back(i);
+            }
+            std::ranges::fill(frame, 0xEE);  // the guest's buffers are its own again
+        }
+    }
+    EXPECT_EQ(results, expected);
+    Frame arrived;
+    for (size_t i = 0; i < numbers.size(); i++) {
+        std::ranges::copy(TakeDatagram(listener), std::back_inserter(arrived));
+    }
+    EXPECT_EQ(arrived, numbers);
+    EXPECT_EQ(mac_->statistics.txPackets, numbers.size());
+    EXPECT_EQ(mac_->statistics.txErrors, 2u);
+
+    // While the device is down it refuses each frame.
+    Ip("link set vmnet1-0 down");
+    results.clear();
+    MACTxBatch batch(mac_.get(), note, &results);
+    for (uint32_t i = 0; i < 5; i++) {
+        batch.Add(MACSGList(TestFrame_Plain(kEthBroadcast, 60, kTestGuestMAC)), i);
+    }
+    batch.Send();
+    EXPECT_THAT(results, testing::Each(testing::Field(&std::pair<uint32_t, MACStatus>::second,
+                                                      kMACSendFailed)));
+    EXPECT_EQ(results.size(), 5u);
+    EXPECT_EQ(mac_->statistics.txErrors, 7u);
+}
+
 TEST_F(TapNetwork, PortPassesOnlyWhatTheAdapterAskedFor) {
     Start({{"connectionType", "hostonly"}});
     constexpr MACAddress kListed = {0x01, 0, 0x5E, 0, 0, 1};
@@ -585,7 +648,7 @@ TEST_F(TapNetwork, FramesWaitForABufferThatFits) {
         Inject(frame);
     }
     // Without buffers the port stays readable, and must not be polled all the time.
-    hasBuffers_ = false;
+    buffers_ = 0;
     Pass(0);
     ASSERT_EQ(timers.size(), 1u);
     EXPECT_EQ(timers.front().delayUs, 10'000);
@@ -605,6 +668,37 @@ TEST_F(TapNetwork, FramesWaitForABufferThatFits) {
     EXPECT_EQ(Frame(buffer.begin(), buffer.begin() + 1518), TestFrame_AsReceived(large));
     EXPECT_EQ(receive(kMACBufferSize), kMACReceiveFailed);
     EXPECT_EQ(receive(kMACBufferSize), 64);
+}
+
+// Frames that have left the device can't wake anybody.
+TEST_F(TapNetwork, FramesReadAheadAreNotForgotten) {
+    Start({{"connectionType", "hostonly"}});
+    std::vector<Frame> expected;
+    for (size_t length = 60; length < 80; length++) {
+        Inject(TestFrame_Plain(kTestGuestMAC, length));
+        expected.push_back(TestFrame_AsReceived(TestFrame_Plain(kTestGuestMAC, length)));
+    }
+    const auto takeOnly = [&](int count, size_t total) {
+        buffers_ = count;
+        Pass(0);
+        EXPECT_EQ(received_.size(), total);
+        ASSERT_EQ(timers.size(), 1u);
+        EXPECT_EQ(timers.front().delayUs, 10'000);
+    };
+    takeOnly(2, 2);
+    takeOnly(0, 2);
+    EXPECT_EQ(Receive(), expected[2]);  // the guest asks by itself
+    received_.push_back(expected[2]);
+    EXPECT_EQ(timers.front().delayUs, 10'000);
+    MAC_CheckpointNotify(mac_.get(), CHECKPOINT_MODE_STUNNING);
+    EXPECT_THAT(timers, IsEmpty());
+    MAC_CheckpointNotify(mac_.get(), CHECKPOINT_MODE_CONTINUE_SYNC);
+    takeOnly(7, 10);
+    buffers_ = INT_MAX;
+    Pass(0);
+    EXPECT_EQ(received_, expected);
+    ASSERT_EQ(timers.size(), 1u);
+    EXPECT_NE(timers.front().delayUs, 10'000);
 }
 
 TEST_F(TapNetwork, ReportsAnAddressInUseOnce) {

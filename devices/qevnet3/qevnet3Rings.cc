@@ -154,9 +154,15 @@ struct TxPacket {
     return false;
 }
 
-[[gnu::hot]] void SendFrame(MACAdapter* mac, const MACSGList& frame, bool isSegment,
-                            Qevnet3Statistics* statistics) {
-    const MACStatus sent = MAC_Transmit(mac, frame);
+enum TxTag : uint32_t { TX_PACKET, TX_SEGMENT };
+
+struct TxCounter {
+    const MACAdapter* mac;
+    Qevnet3Statistics* statistics;
+};
+
+[[gnu::hot]] void CountSent(void* data, const MACSGList& frame, MACStatus sent, uint32_t tag) {
+    const auto [mac, statistics] = *static_cast<TxCounter*>(data);
     if (sent < 0) {
         statistics->txErrors++;
         return;
@@ -165,7 +171,7 @@ struct TxPacket {
     if (frame.Length() >= destination.size()) {
         MAC_Gather(mac, frame, destination);
     }
-    if (isSegment) {
+    if (tag == TX_SEGMENT) {
         Count(&statistics->segmented, sent);
     }
     CountByDestination(statistics, destination, sent);
@@ -189,8 +195,9 @@ NetPktSegments Offload(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
     return NetPkt_TxOffload(mac, pieces, request);
 }
 
-[[gnu::hot]] void SendPacket(MACAdapter* mac, const Qevnet3TxDescriptor& first,
-                             const TxPacket& packet, Qevnet3Statistics* statistics) {
+[[gnu::hot]] void SendPacket(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
+                             const TxPacket& packet, MACTxBatch* batch,
+                             Qevnet3Statistics* statistics) {
     if (packet.numDescriptors > MACSGList::kMaxEntries) {
         statistics->txDiscards++;
         ADAPTER_ONCE(Log("QEVNET3 hosted: Scatter gather list size (%d) too large.\n",
@@ -199,13 +206,13 @@ NetPktSegments Offload(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
         const NetPktSegments segments = Offload(mac, first, packet.pieces);
         statistics->txErrors += segments == nullptr;
         for (const NetPktSegment* segment = segments.get(); segment; segment = segment->next) {
-            SendFrame(mac, MACSGList(segment->Frame()), first.offload == QEVNET3_OFFLOAD_SEGMENTS,
-                      statistics);
+            batch->Add(MACSGList(segment->Frame()),
+                       first.offload == QEVNET3_OFFLOAD_SEGMENTS ? TX_SEGMENT : TX_PACKET);
         }
     } else if (packet.pieces.Length() > kMACMaxFrameSize) {
         statistics->txDiscards++;
     } else {
-        SendFrame(mac, packet.pieces, false, statistics);
+        batch->Add(packet.pieces, TX_PACKET);
     }
 }
 
@@ -216,6 +223,8 @@ NetPktSegments Offload(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
         return false;
     }
     AdapterTxPass pass;
+    TxCounter counter = {adapter->mac.get(), &queue->statistics};
+    MACTxBatch batch(adapter->mac.get(), CountSent, &counter);
     uint32_t completed = 0;
     while (completed < queue->config.ringSize) {
         const auto first = queue.Peek<Qevnet3TxDescriptor>();
@@ -229,13 +238,14 @@ NetPktSegments Offload(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
             return true;
         }
         if (first->offload == QEVNET3_OFFLOAD_SEGMENTS ? pass.HasTime() : pass.HasTimeForOne()) {
-            SendPacket(adapter->mac.get(), *first, packet, &queue->statistics);
+            SendPacket(adapter->mac.get(), *first, packet, &batch, &queue->statistics);
         } else {
             queue->statistics.txDiscards++;
         }
         queue.Complete(Qevnet3TxCompletion{.index = packet.lastIndex});
         completed += packet.numDescriptors;
     }
+    batch.Send();
     if (completed != 0) {
         Qevnet3_PostIntr(adapter, queue->config.vector);
     }

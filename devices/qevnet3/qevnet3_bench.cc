@@ -1,5 +1,6 @@
-// Short and long frames between a guest's rings and a TAP device, beside the system calls alone:
-// the rings may cost a fifth. And segmentation beside a copy, of whose rate it must reach 0.3.
+// Short and long frames between a guest's rings and a TAP device, beside a system call for each
+// alone, of whose rate they must reach 0.9. And segmentation beside a copy, of whose rate it must
+// reach 0.3.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <linux/if_tun.h>
@@ -78,6 +79,12 @@ class Machine : public adapterGuest::Guest {
             }
         }
         Poke(kRing, ring);
+    }
+    // As the main thread does when the TAP device becomes readable.
+    static void RunCallbacks() {
+        for (const machineTest::Timer& timer : std::vector(machineTest::timers)) {
+            timer.callback(timer.data);
+        }
     }
     using Guest::PokeBytes;
 
@@ -171,7 +178,7 @@ void TapToRing(benchmark::State& state) {
     for (auto _ : state) {
         Inject(state, "vmnet1-0", frame);
         machine.FillRing<Qevnet3RxDescriptor>();
-        Qevnet3_Rx(machine.Adapter());
+        machine.RunCallbacks();
     }
     state.SetItemsProcessed(machine.Adapter()->setup.rx[0].statistics.unicast.packets);
 }

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <future>
 #include <random>
+#include <thread>
 
 #include "devices/net/testing/privateNetwork.h"
 #include "monitor/boot/testing/linuxGuest.h"
@@ -45,11 +46,13 @@ class Server {
             const Descriptor peer(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
             ssize_t count;
             while (!data.empty() &&
-                   (count = send(peer.Get(), data.data(), data.size(), MSG_NOSIGNAL)) > 0) {
+                   (count = TEMP_FAILURE_RETRY(
+                        send(peer.Get(), data.data(), data.size(), MSG_NOSIGNAL))) > 0) {
                 data.remove_prefix(count);
             }
             std::string received;
-            for (char buffer[1 << 16]; (count = read(peer.Get(), buffer, sizeof buffer)) > 0;) {
+            for (char buffer[1 << 16];
+                 (count = TEMP_FAILURE_RETRY(read(peer.Get(), buffer, sizeof buffer))) > 0;) {
                 received.append(buffer, count);
             }
             return received;
@@ -136,6 +139,63 @@ ethernet0.virtualDev = )" +
               " && ip link set eth0 up && udhcpc -n -q -i eth0 -s /etc/dhcp -T 1 -t 30");
     ExpectRoundTrip(guest, server, kTransferBytes / 16);
     guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+// A bridge's device loses nothing that TCP wouldn't send again, so connections go on.
+TEST_P(LinuxNetwork, KeepsItsConnectionsOverATapDeviceThatGoesAndComes) {
+    SKIP_WITHOUT_LINUX();
+    static const bool isPrivate = PrivateNetwork_Enter();
+    if (!isPrivate || access("/dev/net/tun", R_OK | W_OK) != 0 ||
+        system("ip link >/dev/null") != 0) {
+        GTEST_SKIP() << "needs a network namespace, /dev/net/tun and the ip command";
+    }
+    const Server server;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + R"(
+signal.suspendOnHUP = TRUE
+ethernet0.present = TRUE
+ethernet0.connectionType = hostonly
+ethernet0.virtualDev = )" +
+                     GetParam().model + "\n");
+    ASSERT_TRUE(guest.Boot());
+    // The machine makes the device while it starts. The guest remembers its address.
+    const auto bringUp = [] {
+        for (int i = 0; i < 300; i++) {
+            if (PrivateNetwork_SetAddress("vmnet1-0", "10.0.9.1", 24) &&
+                system("ip link set vmnet1-0 address 02:00:00:09:09:09") == 0) {
+                return true;
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
+        return false;
+    };
+    ASSERT_TRUE(bringUp());
+    guest.Run(
+        "ip address add 10.0.9.2/24 dev eth0 && ip link set eth0 up && "
+        "ip route add default via 10.0.9.1 && "
+        "timeout 60 sh -c 'until ping -c 1 -W 1 10.0.9.1; do sleep 0.1; done'");
+    ExpectRoundTrip(guest, server, kTransferBytes);
+    EXPECT_EQ("0\n", guest.Run("sort -u /sys/class/net/eth0/statistics/*_errors"));
+    // Checksums are the receiver's business: none may have been wrong.
+    EXPECT_EQ("0\n", guest.Run("awk '/^Tcp: [0-9]/ { print $14 }' /proc/net/snmp"));
+
+    // Both directions stop halfway, until the machine has gone on.
+    const Server second;
+    const std::string data = RandomBytes(kTransferBytes);
+    std::future<std::string> toGuest = server.Exchange(data);
+    std::future<std::string> fromGuest = second.Exchange("");
+    guest.Run("(" + server.Client() + " | (sleep 4; cat) >/tmp/new; touch /tmp/done) & " +
+              "((head -c 5000000 /tmp/data; sleep 4; tail -c +5000001 /tmp/data) | " +
+              second.Client() + " >/dev/null) & sleep 1");
+    ASSERT_EQ(0, system("ip link set vmnet1-0 down && sleep 1 && ip link set vmnet1-0 up"));
+    ASSERT_EQ(0, kill(guest.Pid(), SIGHUP));
+    ASSERT_EQ(0, guest.Wait());
+    ASSERT_TRUE(guest.Start());
+    ASSERT_TRUE(bringUp());
+    guest.Run("timeout 120 sh -c 'until [ -e /tmp/done ]; do sleep 0.1; done'");
+    EXPECT_TRUE(data == fromGuest.get());  // it has the same bytes from the round trip
+    toGuest.get();
+    guest.Run("cmp /tmp/data /tmp/new");
     guest.PowerOff();
 }
 

@@ -28,14 +28,22 @@ struct VNetLinkEvent {
     uint32_t hostAdapter;  // the interface that has gained the carrier, or lost it
 };
 
+struct VNetHostFrame {
+    std::span<uint8_t> bytes;
+    ssize_t result;  // what read or write returns, but a negated errno for an error
+};
+
 class VNetHostPort {
   public:
     virtual ~VNetHostPort() = default;
 
-    // Doesn't block; each read gives one frame, without a check sequence.
+    // Readable while frames wait.
     virtual int GetDataFd() const = 0;
-    // As write does.
-    virtual ssize_t Send(std::span<const uint8_t> frame) = 0;
+    // Reads a frame into each buffer, without a check sequence. Where none waits the result is
+    // -EAGAIN; one that comes just then may be in a later buffer.
+    virtual void Receive(std::span<VNetHostFrame> buffers) = 0;
+    // Sends the frames in their order, and sets each one's result.
+    virtual void Send(std::span<VNetHostFrame> frames) = 0;
     // False when it took the program's own rights: the user may then not see the traffic of others.
     virtual bool IsOpenedAsUser() const = 0;
 

@@ -400,18 +400,32 @@ class NATPort : public VNetHostPort {
     int GetDataFd() const override { return wire_.Get(); }
     bool IsOpenedAsUser() const override { return true; }
 
-    // The router empties a full wire soon, and waiting for it costs the guest less than a loss.
-    ssize_t Send(std::span<const uint8_t> frame) override {
-        const auto trySend = [&] {
-            return send(wire_.Get(), frame.data(), frame.size(), MSG_NOSIGNAL);
-        };
-        const ssize_t sent = trySend();
-        if (sent >= 0 || errno != EAGAIN) {
-            return sent;
+    void Receive(std::span<VNetHostFrame> buffers) override {
+        ssize_t last = 0;
+        for (VNetHostFrame& buffer : buffers) {
+            if (last >= 0) {
+                last = read(wire_.Get(), buffer.bytes.data(), buffer.bytes.size());
+                last = last < 0 ? -errno : last;
+            }
+            buffer.result = last;
         }
-        pollfd room = {wire_.Get(), POLLOUT, 0};
-        poll(&room, 1, kSendWaitMs);
-        return trySend();
+    }
+
+    // The router empties a full wire soon, and waiting for it costs the guest less than a loss.
+    void Send(std::span<VNetHostFrame> frames) override {
+        for (VNetHostFrame& frame : frames) {
+            const auto trySend = [&] {
+                const ssize_t sent =
+                    send(wire_.Get(), frame.bytes.data(), frame.bytes.size(), MSG_NOSIGNAL);
+                frame.result = sent < 0 ? -errno : sent;
+            };
+            trySend();
+            if (frame.result == -EAGAIN) {
+                pollfd room = {wire_.Get(), POLLOUT, 0};
+                poll(&room, 1, kSendWaitMs);
+                trySend();
+            }
+        }
     }
 
     // The link comes up once and stays up.

@@ -3,20 +3,24 @@
 #include <net/if.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/un.h>
 
+#include <linux/aio_abi.h>
 #include <linux/if.h>
 #include <linux/if_tun.h>
 #include <linux/sockios.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "devices/net/host/hostPort.h"
 #include "devices/net/macAddress.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/id.h"
 #include "lib/netdetect/netlink.h"
+#include "lib/panic/panic.h"
 #include "lib/user/msg.h"
 
 namespace {
@@ -121,6 +125,74 @@ void ReportNoTap(const std::string& network, int error) {
         network.c_str(), Err_ErrnoToString(error), tap.c_str(), tap.c_str(), network.c_str());
 }
 
+// Reads or writes several frames in one system call. Where the host doesn't offer that, or has too
+// many users of it, there is one for each frame.
+class FrameCalls {
+  public:
+    FrameCalls() = default;
+    ~FrameCalls() {
+        if (context_ != 0) {
+            syscall(SYS_io_destroy, context_);
+        }
+    }
+    FrameCalls(const FrameCalls&) = delete;
+    FrameCalls& operator=(const FrameCalls&) = delete;
+
+    // `command` is IOCB_CMD_PREAD or IOCB_CMD_PWRITE, and the descriptor doesn't block.
+    [[gnu::hot]] void Run(uint16_t command, int fd, std::span<VNetHostFrame> frames) {
+        for (VNetHostFrame& frame : frames.subspan(RunTogether(command, fd, frames))) {
+            const auto [data, size] = std::pair(frame.bytes.data(), frame.bytes.size());
+            const ssize_t count =
+                command == IOCB_CMD_PREAD ? read(fd, data, size) : write(fd, data, size);
+            frame.result = count < 0 ? -errno : count;
+        }
+    }
+
+  private:
+    static constexpr size_t kMaxFrames = 16;
+    static constexpr size_t kMinFrames = 3;  // it takes a second call to get the results
+
+    // Returns how many of the first frames have their results.
+    [[gnu::hot]] size_t RunTogether(uint16_t command, int fd, std::span<VNetHostFrame> frames) {
+        if (frames.size() < kMinFrames || frames.size() > kMaxFrames || !HasContext()) {
+            return 0;
+        }
+        iocb requests[kMaxFrames];
+        iocb* list[kMaxFrames];
+        for (size_t i = 0; i < frames.size(); i++) {
+            requests[i] = {.aio_data = i,
+                           .aio_lio_opcode = command,
+                           .aio_fildes = static_cast<uint32_t>(fd),
+                           .aio_buf = reinterpret_cast<uintptr_t>(frames[i].bytes.data()),
+                           .aio_nbytes = frames[i].bytes.size()};
+            list[i] = &requests[i];
+        }
+        const long submitted = syscall(SYS_io_submit, context_, frames.size(), list);
+        // Each request has ended by now, so this doesn't wait.
+        for (long done = 0; done < submitted;) {
+            io_event events[kMaxFrames];
+            const long count = syscall(SYS_io_getevents, context_, submitted - done,
+                                       submitted - done, events, nullptr);
+            VERIFY(count >= 0 || errno == EINTR);
+            for (long i = 0; i < count; i++) {
+                frames[events[i].data].result = events[i].res;
+            }
+            done += std::max(count, 0L);
+        }
+        return std::max(submitted, 0L);
+    }
+
+    bool HasContext() {
+        if (!std::exchange(tried_, true) && syscall(SYS_io_setup, kMaxFrames, &context_) != 0) {
+            context_ = 0;
+        }
+        return context_ != 0;
+    }
+
+    bool tried_ = false;
+    aio_context_t context_ = 0;
+};
+
 class TapPort : public VNetHostPort {
   public:
     TapPort(std::string network, Tap tap, Rights rights)
@@ -128,8 +200,11 @@ class TapPort : public VNetHostPort {
 
     [[gnu::hot]] int GetDataFd() const override { return tap_.fd.Get(); }
     bool IsOpenedAsUser() const override { return rights_ == Rights::User; }
-    [[gnu::hot]] ssize_t Send(std::span<const uint8_t> frame) override {
-        return write(tap_.fd.Get(), frame.data(), frame.size());
+    [[gnu::hot]] void Send(std::span<VNetHostFrame> frames) override {
+        calls_.Run(IOCB_CMD_PWRITE, tap_.fd.Get(), frames);
+    }
+    [[gnu::hot]] void Receive(std::span<VNetHostFrame> buffers) override {
+        calls_.Run(IOCB_CMD_PREAD, tap_.fd.Get(), buffers);
     }
 
     // Every change of any interface wakes the descriptor; TakeEvent then looks at the whole.
@@ -221,6 +296,7 @@ class TapPort : public VNetHostPort {
     const std::string network_;
     const Tap tap_;
     const Rights rights_;
+    FrameCalls calls_;
     Descriptor claim_;
     std::optional<VNetLinkEvent> reported_;
 };

@@ -53,6 +53,13 @@ inline constexpr MACBackendOps kWireOps = {
             MAC_Gather(adapter, list, wire.sent.emplace_back(list.Length()));
             return static_cast<MACStatus>(list.Length());
         },
+    .transmitAll =
+        [](MACAdapter*, std::span<MACTxFrame> frames) {
+            for (MACTxFrame& frame : frames) {
+                wire.sent.emplace_back(frame.bytes.begin(), frame.bytes.end());
+                frame.status = static_cast<MACStatus>(frame.bytes.size());
+            }
+        },
     .receive =
         [](MACAdapter* adapter, const MACSGList& list) {
             if (wire.waiting.empty()) {
