@@ -98,6 +98,7 @@ void ExplainLock(const std::string& path) {
     const std::string failed = DiskLib_GetLastFailedDescriptor();
     const std::string& locked = failed.empty() ? path : failed;  // perhaps a parent
     const auto holder = FileLock_GetLocalHolder(locked, FileLockMode::Exclusive);
+    MsgList messages;
     if (holder == getpid()) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.usedTwice)The disk '%s' is in use by another drive of this virtual "
@@ -108,6 +109,8 @@ void ExplainLock(const std::string& path) {
             "@&!*@*@(msg.disk.usedByProcess)The disk '%s' is in use by process %d of this host, "
             "probably another virtual machine. End that one first.\n",
             locked.c_str(), *holder);
+    } else if (FileLock_ExplainOtherHost(locked, FileLockMode::Exclusive, &messages)) {
+        Msg_AppendMsgList(messages);
     } else if (const std::string directory = DiskLibPathDirectory(locked);
                access(directory.c_str(), W_OK) != 0) {
         Msg_AppendFormatted(

@@ -544,6 +544,9 @@ bool MainMemCptOpenRestoreFile() {
         return false;
     }
     if (!LockImage(FileLockMode::Shared)) {
+        MsgList cause;
+        FileLock_ExplainOtherHost(transfer.path, FileLockMode::Shared, &cause);
+        Msg_AppendMsgList(cause);
         Msg_AppendFormatted(
             "@&!*@*@(msg.mmcpt.lock.err)Failed to lock the main memory file \"%s\".\n", path);
         return false;

@@ -210,7 +210,7 @@ int DeleteOwnMember(const std::string& path) {
 }
 
 bool IsOfThisProcess(const FileLockMember& member, const FileLockMember& own) {
-    return member.machineID == own.machineID && member.executionID == own.executionID;
+    return FileLockIsOfThisHost(member) && member.executionID == own.executionID;
 }
 
 bool WasReleased(const std::string& path, const FileLockMember& member, const FileLockMember& own) {
@@ -301,8 +301,7 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
         if (result != 0) {
             return result;
         }
-        const bool dead = member.machineID == FileLockMachineID() &&
-                          !FileLockValidExecutionID(member.executionID);
+        const bool dead = !FileLockMayBeAlive(member);
         const bool moved = WasMoved(path, member, scan.own);
         const bool released = WasReleased(path, member, scan.own);
         if (dead || moved || released) {
@@ -355,19 +354,19 @@ int FileLockScanner(const Scan& scan) {
     }
 }
 
-// Whether the directory has a member that the function wants and that may be alive. Doesn't wait
-// for those who are choosing a number.
-bool HasLiveMember(const std::string& directory,
-                   const std::function<bool(const FileLockMember&)>& isWanted) {
+// The name of a member that the function wants and that may be alive. Doesn't wait for those who
+// are choosing a number.
+std::optional<std::string> FindLiveMember(
+    const std::string& directory, const std::function<bool(const FileLockMember&)>& isWanted) {
     const std::vector<std::string> names =
         File_ListDirectory(directory).value_or(std::vector<std::string>());
-    return std::ranges::any_of(names, [&](const std::string& name) {
+    const auto found = std::ranges::find_if(names, [&](const std::string& name) {
         FileLockMember member;
         return IsEntryName(name) && name[0] == 'M' &&
                FileLockMemberValues(directory + "/" + name, &member) == 0 && isWanted(member) &&
-               (member.machineID != FileLockMachineID() ||
-                FileLockValidExecutionID(member.executionID));
+               FileLockMayBeAlive(member);
     });
+    return found != names.end() ? std::optional(*found) : std::nullopt;
 }
 
 // ---- Who may take part --------------------------------------------------------------------------
@@ -461,6 +460,8 @@ class Attempt {
     Attempt(const std::string& directory, FileLockMode mode, uint32_t maxWaitMs, uint64_t startMs)
         : directory_(directory), maxWaitMs_(maxWaitMs), startMs_(startMs) {
         own_.machineID = FileLockMachineID();
+        own_.bootID = FileLockBootID();
+        own_.pidNamespace = FileLockPidNamespace();
         own_.executionID = FileLockProcessSignature(getpid()).value_or("");
         own_.exclusive = mode == FileLockMode::Exclusive;
         own_.locationChecksum = Util_Djb2Hash(directory);
@@ -659,7 +660,7 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
         if (maxWaitMs_ == 0) {
             return EAGAIN;
         }
-        const bool local = member.machineID == FileLockMachineID();
+        const bool local = FileLockIsOfThisHost(member);
         if (!BackOff()) {
             if (local) {
                 Log("FILE: %s timeout on '%s' due to a local process '%s'\n", __func__,
@@ -678,8 +679,7 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
         if (WasReleased(path, member, own_)) {
             return FileLockRemoveLockingFile(path);
         }
-        if (member.machineID == FileLockMachineID() &&
-            !FileLockValidExecutionID(member.executionID)) {
+        if (!FileLockMayBeAlive(member)) {
             Warning("FILE: %s discarding file '%s'; invalid executionID.\n", __func__,
                     path.c_str());
             return FileLockRemoveLockingFile(path);
@@ -690,7 +690,7 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
 
 bool Attempt::AwaitExclusiveMembers() {
     while (
-        HasLiveMember(directory_, [](const FileLockMember& member) { return member.exclusive; })) {
+        FindLiveMember(directory_, [](const FileLockMember& member) { return member.exclusive; })) {
         if (!BackOff()) {
             return false;
         }
@@ -803,7 +803,7 @@ std::vector<std::string> NeighbouringLocks(const std::string& path) {
 int PurgeLockDirectory(const std::string& lockPath) {
     std::set<std::string> otherHosts;
     int error = RemoveMembers(lockPath, [&](const FileLockMember& member, bool* isStale) {
-        if (member.machineID != FileLockMachineID()) {
+        if (!FileLockIsOfThisHost(member)) {
             otherHosts.insert(member.machineID);
             return 0;
         }
@@ -816,7 +816,7 @@ int PurgeLockDirectory(const std::string& lockPath) {
     for (const std::string& lock : NeighbouringLocks(lockPath)) {
         if (error == 0 && File_IsDirectory(lock) && !File_IsSymbolicLink(lock)) {
             error = RemoveMembers(lock, [&](const FileLockMember& member, bool* isStale) {
-                *isStale = otherHosts.contains(member.machineID);
+                *isStale = !FileLockIsOfThisHost(member) && otherHosts.contains(member.machineID);
                 return 0;
             });
         }
@@ -844,6 +844,9 @@ std::unique_ptr<FileLockToken> FileLock_Lock(const std::string& path, FileLockMo
     std::unique_ptr<FileLockToken> token;
     if (directory) {
         token = FileLockIntrinsicPortable(path, *directory, mode, maxWaitMs, &result);
+    }
+    if (result == EAGAIN && messages != nullptr) {
+        FileLock_ExplainOtherHost(path, mode, messages);
     }
     Finish(result, error, messages);
     return token;
@@ -877,11 +880,29 @@ std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMo
     pid_t holder = 0;
     const auto isOfThisHost = [&](const FileLockMember& member) {
         holder = atoi(member.executionID.c_str());
-        return member.machineID == FileLockMachineID() && holder > 0 &&
+        return FileLockIsOfThisHost(member) && holder > 0 &&
                (member.exclusive || mode == FileLockMode::Exclusive);
     };
-    return directory && HasLiveMember(*directory, isOfThisHost) ? std::optional(holder)
-                                                                : std::nullopt;
+    return directory && FindLiveMember(*directory, isOfThisHost) ? std::optional(holder)
+                                                                 : std::nullopt;
+}
+
+bool FileLock_ExplainOtherHost(const std::string& path, FileLockMode mode, MsgList* messages) {
+    const std::optional<std::string> directory = LockDirectoryOf(path);
+    const auto isOfOtherHost = [&](const FileLockMember& member) {
+        return !FileLockIsOfThisHost(member) &&
+               (member.exclusive || mode == FileLockMode::Exclusive);
+    };
+    const std::optional<std::string> name =
+        directory ? FindLiveMember(*directory, isOfOtherHost) : std::nullopt;
+    if (name) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.fileLock.otherHost)The file '%s' is locked by another host or "
+                       "container. If nobody uses the file there any more, delete the entry '%s' "
+                       "of the lock directory '%s' and try again.\n",
+                       path.c_str(), name->c_str(), directory->c_str());
+    }
+    return name.has_value();
 }
 
 bool FileLock_RemoveLockDirectory(const std::string& path, int* error, MsgList* messages) {

@@ -3,7 +3,8 @@
 // The lock on disk.vdk is the directory disk.vdk.lck beside it, with one member file for each
 // holder and waiter. Holders that share a file coexist; an exclusive one is alone. Members of
 // processes of this host that have died are recognised and removed by whoever locks next; those of
-// other hosts never are. On media that can't be written a shared lock is granted without a trace.
+// other hosts and of containers never are. On media that can't be written a shared lock is granted
+// without a trace.
 //
 // Whoever may write to the file's directory can take part, and nobody else. Who may only read it
 // shares a file without a trace, too, unless somebody has it for himself.
@@ -48,6 +49,10 @@ bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages);
 
 // A live process of this host that keeps others from taking such a lock. It may be this one.
 std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMode mode);
+
+// When another host keeps others from taking such a lock, tells the user what to delete if it has
+// died there, and returns true. `FileLock_Lock` does so itself when it has `messages`.
+bool FileLock_ExplainOtherHost(const std::string& path, FileLockMode mode, MsgList* messages);
 
 // Deletes the file's lock directory with everything in it: for a file that is itself deleted.
 [[nodiscard]] bool FileLock_RemoveLockDirectory(const std::string& path, int* error,

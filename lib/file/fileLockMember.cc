@@ -1,5 +1,6 @@
 // Processes and hosts as lock files name them.
 #include <signal.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -13,6 +14,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/posix.h"
 #include "lib/string/str.h"
 
 namespace {
@@ -45,6 +47,18 @@ struct Execution {
 bool ParseExecution(const std::string& text, Execution* execution) {
     execution->started = 0;
     return sscanf(text.c_str(), "%d-%lu", &execution->pid, &execution->started) >= 1;
+}
+
+// Of a short file in /proc, without its newline. Empty on failure.
+std::string ReadFirstLine(const std::string& path) {
+    char text[1024];
+    size_t length = 0;
+    FileIODescriptor file;
+    if (FileIO_Open(&file, path, FIO_READ, FIO_ACT_OPEN) == FIO_SUCCESS) {
+        (void)FileIO_Read(file, text, sizeof text - 1, &length);
+    }
+    const std::string_view read(text, length);
+    return std::string(read.substr(0, read.find('\n')));
 }
 
 // One line of /proc/PID/stat. The command, here with its parentheses, may itself hold blanks and
@@ -100,20 +114,25 @@ const std::string& FileLockMachineID() {
     return id;
 }
 
+const std::string& FileLockBootID() {
+    static const std::string id = ReadFirstLine("/proc/sys/kernel/random/boot_id");
+    return id;
+}
+
+const std::string& FileLockPidNamespace() {
+    static const std::string inode = [] {
+        struct stat status;
+        return Posix_Stat("/proc/self/ns/pid", &status) == 0 ? std::to_string(status.st_ino) : "";
+    }();
+    return inode;
+}
+
 std::optional<std::string> FileLockProcessSignature(pid_t pid) {
     if (kill(pid, 0) != 0 && errno == ESRCH) {
         return std::nullopt;
     }
-    char line[1024];
-    size_t length = 0;
-    FileIODescriptor file;
-    const std::string path = Str_AsprintfOrPanic("/proc/%d/stat", pid);
-    if (FileIO_Open(&file, path, FIO_READ, FIO_ACT_OPEN) == FIO_SUCCESS) {
-        (void)FileIO_Read(file, line, sizeof line - 1, &length);
-    }
-    std::string_view text(line, length);
-    text = text.substr(0, text.find('\n'));
-    const std::optional<Stat> stat = ParseStat(text);
+    const std::string line = ReadFirstLine(Str_AsprintfOrPanic("/proc/%d/stat", pid));
+    const std::optional<Stat> stat = ParseStat(line);
     if (!stat) {
         return Str_AsprintfOrPanic("%d-0", pid);
     }
@@ -150,6 +169,9 @@ std::string FileLockFormatMember(const FileLockMember& member) {
         "%s %s %u %s %lu lc=%s", member.machineID.c_str(), member.executionID.c_str(),
         member.number, member.exclusive ? "X" : "S", static_cast<unsigned long>(execution.started),
         std::to_string(*member.locationChecksum).c_str());
+    if (!member.bootID.empty() && !member.pidNamespace.empty()) {
+        text.append(" boot=").append(member.bootID).append(" pidns=").append(member.pidNamespace);
+    }
     text.resize(kFileLockMemberSize);
     return text;
 }
@@ -191,7 +213,23 @@ std::optional<FileLockMember> FileLockParseMember(std::string_view text) {
         }
         if (tokens[i].starts_with("lc=") && ParseNumber(tokens[i].substr(3), &checksum)) {
             member.locationChecksum = checksum;
+        } else if (tokens[i].starts_with("boot=")) {
+            member.bootID = tokens[i].substr(5);
+        } else if (tokens[i].starts_with("pidns=")) {
+            member.pidNamespace = tokens[i].substr(6);
         }
     }
     return member;
+}
+
+bool FileLockIsOfThisHost(const FileLockMember& member) {
+    const bool isSameBoot = !member.bootID.empty() && member.bootID == FileLockBootID();
+    if (isSameBoot && !member.pidNamespace.empty() && !FileLockPidNamespace().empty()) {
+        return member.pidNamespace == FileLockPidNamespace();
+    }
+    return member.machineID == FileLockMachineID();
+}
+
+bool FileLockMayBeAlive(const FileLockMember& member) {
+    return !FileLockIsOfThisHost(member) || FileLockValidExecutionID(member.executionID);
 }

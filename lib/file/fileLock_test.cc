@@ -50,6 +50,8 @@ class FileLockTest : public testing::Test {
     const std::string path_ = directory_.Path("disk-with-a-long-name");
     const std::string locks_ = path_ + ".lck";
     const std::string& host_ = FileLockMachineID();
+    const std::string& boot_ = FileLockBootID();
+    const std::string& pidNamespace_ = FileLockPidNamespace();
     const std::string self_ = FileLockProcessSignature(getpid()).value();
     int error_ = -1;
 };
@@ -139,6 +141,69 @@ TEST_F(FileLockTest, JudgesMembers) {
         EXPECT_EQ(Members(), row.holds ? Texts{"M00007.lck"} : Texts{});
         std::filesystem::remove_all(locks_);
     }
+}
+
+// A host that has changed its name since is the same one until it boots again. Another pid
+// namespace has other processes under the same ids.
+TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
+    if (boot_.empty() || pidNamespace_.empty()) {
+        GTEST_SKIP() << "the host tells no boot id or pid namespace";
+    }
+    const std::string oldName = "AAAAAAAAAAAAAAAA ";
+    const std::string name = host_ + " ";
+    const std::string dead = "2147483647-5(gone) 1 X 5";
+    const std::string reused = std::to_string(getpid()) + "-1(other) 1 X 5";
+    const std::string alive = self_ + " 1 X 5";
+    const std::string boot = " boot=" + boot_;
+    const std::string otherBoot = " boot=00000000-0000-4000-8000-000000000000";
+    const std::string pids = " pidns=" + pidNamespace_;
+    const std::string otherPids = " pidns=1";
+    enum class Holder { None, ThisHost, OtherHost };
+    const struct {
+        std::string text;
+        Holder holder;
+    } rows[] = {
+        {oldName + alive + boot + pids, Holder::ThisHost},
+        {oldName + dead + boot + pids, Holder::None},
+        {oldName + reused + boot + pids, Holder::None},
+        {oldName + dead + otherBoot + pids, Holder::OtherHost},
+        {oldName + dead + boot + otherPids, Holder::OtherHost},
+        {oldName + dead + boot, Holder::OtherHost},
+        {oldName + dead + pids, Holder::OtherHost},
+        {oldName + dead, Holder::OtherHost},
+        {name + dead + boot + otherPids, Holder::OtherHost},  // a container with the host's name
+        {name + alive + boot + otherPids, Holder::OtherHost},
+        {name + dead + otherBoot + otherPids, Holder::None},  // from before the host's reboot
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.text);
+        PutMember("M00007.lck", row.text);
+        EXPECT_EQ(FileLock_GetLocalHolder(path_, FileLockMode::Shared),
+                  row.holder == Holder::ThisHost ? std::optional(getpid()) : std::nullopt);
+        MsgList messages;
+        const auto token = FileLock_Lock(path_, FileLockMode::Shared, 0, &error_, &messages);
+        EXPECT_EQ(token != nullptr, row.holder == Holder::None);
+        const std::string told = MsgList_ToString(messages);
+        EXPECT_EQ(told.find("'M00007.lck' of the lock directory '" + locks_ + "'") != told.npos,
+                  row.holder == Holder::OtherHost)
+            << told;
+        std::filesystem::remove_all(locks_);
+    }
+}
+
+TEST_F(FileLockTest, TheDeadHoldNothingOnARenamedHost) {
+    if (boot_.empty() || pidNamespace_.empty()) {
+        GTEST_SKIP() << "the host tells no boot id or pid namespace";
+    }
+    const pid_t child = fork();
+    if (child == 0) {
+        (void)Lock(FileLockMode::Exclusive).release();
+        _exit(0);
+    }
+    ASSERT_EQ(waitpid(child, nullptr, 0), child);
+    ASSERT_EQ(Members().size(), 1u);
+    std::fstream(locks_ + "/" + Members()[0]) << std::string(host_.size(), 'A');
+    EXPECT_NE(Lock(FileLockMode::Exclusive), nullptr) << error_;
 }
 
 // The lock directory admits whoever may write to the one around it, and is its owner's.
