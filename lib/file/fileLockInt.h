@@ -48,9 +48,10 @@ std::string FileLockFormatMember(const FileLockMember& member);
 std::optional<FileLockMember> FileLockParseMember(std::string_view text);
 std::vector<std::string_view> FileLockSplitMember(std::string_view text);  // at its blanks
 
-// Whether the member's process id can be looked up here. A host that has changed its name or
-// network card since is known by its boot. Containers have ids of their own, even under the host's
-// name.
+// Whether the member's process id is to be looked up here. A host that has changed its name or
+// network card since is known by its boot. A container that was started again, under the same name,
+// has other process ids, and still has to find its former self dead; where two that run share a
+// name, the locks of the disks' contents keep them apart.
 bool FileLockIsOfThisHost(const FileLockMember& member);
 // False only for a process of this host that has ended.
 bool FileLockMayBeAlive(const FileLockMember& member);

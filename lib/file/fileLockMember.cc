@@ -223,11 +223,10 @@ std::optional<FileLockMember> FileLockParseMember(std::string_view text) {
 }
 
 bool FileLockIsOfThisHost(const FileLockMember& member) {
-    const bool isSameBoot = !member.bootID.empty() && member.bootID == FileLockBootID();
-    if (isSameBoot && !member.pidNamespace.empty() && !FileLockPidNamespace().empty()) {
-        return member.pidNamespace == FileLockPidNamespace();
-    }
-    return member.machineID == FileLockMachineID();
+    const bool isSameBoot = !member.bootID.empty() && member.bootID == FileLockBootID() &&
+                            !member.pidNamespace.empty() &&
+                            member.pidNamespace == FileLockPidNamespace();
+    return isSameBoot || member.machineID == FileLockMachineID();
 }
 
 bool FileLockMayBeAlive(const FileLockMember& member) {

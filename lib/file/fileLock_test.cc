@@ -171,8 +171,7 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
         {oldName + dead + boot, Holder::OtherHost},
         {oldName + dead + pids, Holder::OtherHost},
         {oldName + dead, Holder::OtherHost},
-        {name + dead + boot + otherPids, Holder::OtherHost},  // a container with the host's name
-        {name + alive + boot + otherPids, Holder::OtherHost},
+        {name + dead + boot + otherPids, Holder::None},  // a container before it was started again
         {name + dead + otherBoot + otherPids, Holder::None},  // from before the host's reboot
     };
     for (const auto& row : rows) {
