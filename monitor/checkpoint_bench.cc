@@ -168,6 +168,15 @@ void TakeSnapshot() {
     CheckpointStun(CHECKPOINT_OPERATION_SNAPSHOT, 0, save, nullptr);
 }
 
+// Like the module that takes snapshots, which lets the guest run on meanwhile.
+void PrepareSnapshot(void* = nullptr) {
+    const bool goesOn = MainMem_ProtectAhead();
+    VERIFY(Poll_Callback(
+               PollMaskMain, goesOn ? uint32_t{PollFlagNoVMLock} : 0,
+               goesOn ? PrepareSnapshot : [](void*) { TakeSnapshot(); }, nullptr, PollRTime, 0,
+               nullptr) == PollSuccess);
+}
+
 void NoteFirstInstruction() {
     *result = firstInstruction - processStart;
     QEVRequestPowerOff();
@@ -277,7 +286,7 @@ void Snapshot(benchmark::State& state) {
     for (auto _ : state) {
         state.SetIterationTime(
             Machine(state.range(0), "mainMem.backing = swap\n", FillingGuest(state.range(0)))
-                .Run(TakeSnapshot));
+                .Run([] { PrepareSnapshot(); }));
     }
 }
 

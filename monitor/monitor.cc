@@ -118,8 +118,10 @@ struct Machine {
     std::atomic<uint32_t>* const requestedMode;
     std::atomic<uint32_t>* const currentMode;
     std::atomic<bool> pollDue = false;
-    // In apparent time, with which it goes on; set before time does.
-    std::atomic<uint64_t> virtualTimeStart;
+    // Guarded by "machineLock": where virtual time began in apparent time, with which it goes on,
+    // and the latest that has been read.
+    uint64_t virtualTimeStart = 0;
+    uint64_t virtualTimeRead = 0;
 };
 
 // From the first entry of virtual CPU 0 to the last virtual CPU's end. The clock thread looks at it
@@ -159,10 +161,23 @@ void AdvanceTime() {
     }
 }
 
-// Time has been paused until now. The clock thread has slept meanwhile, whatever was due.
-void ContinueTime() {
-    AdvanceTime();
-    machine->virtualTimeStart = MonitorClock_Now() - VCPUProgress_GetCycles(0);
+void FindVirtualTimeStart(Machine* of) {
+    of->virtualTimeStart = TimeTracker_GetApparentTime() - VCPUProgress_GetCycles(0);
+}
+
+// Time has been paused until `letGo` changes what IsTimePaused looks at. The clock thread has slept
+// meanwhile, whatever was due: if it woke any earlier, it would still find time paused.
+template <typename LetGo>
+void ContinueTime(LetGo letGo) {
+    {
+        const std::lock_guard lock(machineLock);
+        if (!IsTimePaused()) {
+            return;  // another virtual CPU was quicker
+        }
+        AdvanceTime();
+        FindVirtualTimeStart(machine.get());
+        letGo();
+    }
     VMMonGuest_WakeClock();
 }
 
@@ -349,9 +364,10 @@ void ReportMode(MonitorVCPU* vcpu, uint32_t mode) {
 }
 
 void GoOn(MonitorVCPU* vcpu) {
-    ContinueTime();
-    *machine->currentMode = CHECKPOINT_MODE_IDLE;
-    machine->stunned = 0;
+    ContinueTime([] {
+        *machine->currentMode = CHECKPOINT_MODE_IDLE;
+        machine->stunned = 0;
+    });
     for (const auto& other : machine->vcpus) {
         other->stunned = false;
     }
@@ -585,8 +601,7 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
     if (*machine->pauseCount <= 0 && !vcpu->stunned && !isHeld) {
         // The process sets it, too, for a pause during the power-on that may end unnoticed here.
         if (*machine->monPaused != 0) {
-            ContinueTime();
-            *machine->monPaused = 0;
+            ContinueTime([] { *machine->monPaused = 0; });
         }
         if (std::exchange(vcpu->paused, false)) {
             machine->paused--;
@@ -783,7 +798,7 @@ int RunVCPU(VMMonGuest* guest, int index) {
         MonitorInterrupts_Init(*guest);
         MonitorHalves_Bind();
         auto created = std::make_unique<Machine>(guest);
-        created->virtualTimeStart = MonitorClock_Now() - VCPUProgress_GetCycles(0);
+        FindVirtualTimeStart(created.get());
         const std::lock_guard lock(machineLock);
         machine = std::move(created);
     }
@@ -851,13 +866,16 @@ uint32_t Tick(VMMonGuest*, uint32_t elapsedMs) {
 uint64_t ReadVirtualCycles() {
     const std::lock_guard lock(machineLock);
     const uint64_t counted = VCPUProgress_GetCycles(0);
-    if (machine == nullptr || IsTimePaused()) {
+    if (machine == nullptr) {
         return counted;
     }
-    // Negative when time has been paused just now.
-    const auto ahead =
-        static_cast<int64_t>(MonitorClock_Now() - machine->virtualTimeStart - counted);
-    return counted + static_cast<uint64_t>(std::max<int64_t>(ahead, 0));
+    const uint64_t now = MonitorClock_Now();  // before the look at the pause, which may begin
+    const auto ahead = static_cast<int64_t>(now - machine->virtualTimeStart - counted);
+    const uint64_t cycles =
+        IsTimePaused() ? counted : counted + static_cast<uint64_t>(std::max<int64_t>(ahead, 0));
+    // The clocks don't count the moment between their last advance and a pause.
+    machine->virtualTimeRead = std::max(machine->virtualTimeRead, cycles);
+    return machine->virtualTimeRead;
 }
 
 void FetchSystemRegisters() {

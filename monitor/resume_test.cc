@@ -13,6 +13,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "monitor/testing/wholeMachineTest.h"
+#include "qev/calls/mainMem.h"
 #include "qev/checkpoint/save.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
@@ -501,6 +502,39 @@ TEST_P(Resume, ASnapshotHoldsTheMemoryAsItWas) {
             << "checkpoint.vmState = test.vmsn\ncheckpoint.vmState.readOnly = TRUE\n";
         EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
         EXPECT_THAT(StateFiles(), UnorderedElementsAre("test.vmsn", "test.vmem"));
+    }
+}
+
+void Prepare() {
+    while (MainMem_ProtectAhead()) {
+    }
+    guestWaits = false;
+}
+
+// The guest changes all of its words between the preparation and the stun, and again afterwards.
+TEST_P(Resume, APreparedSnapshotHoldsTheMemoryOfTheStun) {
+    const auto stun = [] {
+        Checkpoint_StunForDiskOp([](void*) { guestWaits = false; }, [](void*, bool) {}, nullptr);
+    };
+    const std::map<char, void (*)()> cases[] = {
+        {{'G', Prepare}, {'H', TakeLazySnapshot}},
+        {{'H',
+          [] {
+              Prepare();
+              guestWaits = true;
+              TakeLazySnapshot();
+          }}},
+        {{'D', Prepare}, {'F', stun}, {'H', TakeLazySnapshot}, {'Y', Prepare}},
+    };
+    for (const auto& actions : cases) {
+        SCOPED_TRACE(&actions - cases);
+        Configure(
+            "mainMem.backing = swap\nmainMem.ioWait = 10000\nmainMem.hotSet = FALSE\n"
+            "mainMem.prefetchMB = 0\n");
+        EXPECT_EQ(Play({actions}), kAlphabet);
+        std::ofstream(ConfigPath(), std::ios::app)
+            << "checkpoint.vmState = test.vmsn\ncheckpoint.vmState.readOnly = TRUE\n";
+        EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
     }
 }
 

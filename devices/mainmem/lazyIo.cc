@@ -77,6 +77,15 @@ struct Progress {
     ObjLibError error = OBJLIB_SUCCESS;
 };
 
+// Most of the memory is protected before the stun of a save, while the guest runs. What it writes
+// until then is let through, and protected again under the stun.
+struct Preparation {
+    std::unique_ptr<MainMemFaultTrap> trap;  // the main thread's
+    uint64_t nextBlock = 0;                  // the main thread's, too
+    // Guarded by the lock. Empty when no save is being prepared.
+    std::vector<bool> isProtected;  // by block
+};
+
 struct Engine {
     const std::unique_ptr<MXUserExclLock> lock{
         MXUser_CreateExclLock("mainMemCptLock", kMonitorLeafRank)};
@@ -86,6 +95,7 @@ struct Engine {
     WorkerGroup* workers = nullptr;
     Transfer transfer;
     Progress progress;
+    Preparation preparation;
 };
 
 Engine& GetEngine() {
@@ -95,6 +105,7 @@ Engine& GetEngine() {
 MXUserExclLock* Lock() { return GetEngine().lock.get(); }
 Transfer& GetTransfer() { return GetEngine().transfer; }
 Progress& GetProgress() { return GetEngine().progress; }
+Preparation& GetPreparation() { return GetEngine().preparation; }
 void AnnounceChange() { MXUser_BroadcastCondVar(GetEngine().changed.get()); }
 void AwaitChange() { MXUser_WaitCondVarExclLock(Lock(), GetEngine().changed.get()); }
 
@@ -299,14 +310,32 @@ Step DoNextBlock() {
 
 // --- The guest's faults; on the trap's thread ---
 
-void OnFault(MainMemFaultTrap* trap, uint64_t page) {
+// Nothing when the save has begun. The lock is held until the guest may write, so that a save that
+// begins meanwhile doesn't take the block for protected.
+std::optional<int> LetThrough(MainMemFaultTrap* trap, uint64_t block) {
+    const ExclLockScope lock(Lock());
+    std::vector<bool>& isProtected = GetPreparation().isProtected;
+    if (isProtected.empty()) {
+        return std::nullopt;
+    }
+    isProtected[block] = false;
+    return trap->Unprotect(FirstPageOf(block), mmCptCfg.blockPages);
+}
+
+int FinishFault(MainMemFaultTrap* trap, uint64_t page) {
     const uint64_t block = page / mmCptCfg.blockPages;
+    if (const std::optional<int> error = LetThrough(trap, block)) {
+        return *error;
+    }
     MainMemCptFinishBlocks(page, 1);
     // A page that is still missing now is one of zeros.
-    const int error = GetTransfer().direction == Direction::Save
-                          ? trap->Unprotect(FirstPageOf(block), mmCptCfg.blockPages)
-                          : trap->SupplyZeros(FirstPageOf(block), mmCptCfg.blockPages);
-    if (error != 0) {
+    return GetTransfer().direction == Direction::Save
+               ? trap->Unprotect(FirstPageOf(block), mmCptCfg.blockPages)
+               : trap->SupplyZeros(FirstPageOf(block), mmCptCfg.blockPages);
+}
+
+void OnFault(MainMemFaultTrap* trap, uint64_t page) {
+    if (const int error = FinishFault(trap, page)) {
         Panic("MainMem: Failed to release a page to the guest, '%s' (%d).\n",
               Err_ErrnoToString(error), error);
     }
@@ -479,13 +508,11 @@ Transfer& BeginTransfer(Direction direction, const std::string& path) {
     return transfer;
 }
 
-bool SetTrap(MainMemFaultTrap::Kind kind) {
+std::unique_ptr<MainMemFaultTrap> MakeTrap(MainMemFaultTrap::Kind kind) {
     const MainMemPageFile& file = *MainMem_GetPageFile();
-    Transfer& transfer = GetTransfer();
-    if (file.IsSwapBacked()) {
-        transfer.trap = MainMemFaultTrap::Create(kind, {file.Base(), MainMemNumBytes()}, OnFault);
-    }
-    return transfer.trap != nullptr;
+    return file.IsSwapBacked()
+               ? MainMemFaultTrap::Create(kind, {file.Base(), MainMemNumBytes()}, OnFault)
+               : nullptr;
 }
 
 bool LockImage(FileLockMode mode) {
@@ -571,26 +598,47 @@ Progress Plan(IsNeeded isNeeded, const MainMemBitmap* urgent) {
     return progress;
 }
 
-// The guest is paused while the host changes the entry of each page: so several processors share
-// that.
+// The host changes the entry of each page. Since the guest may be paused meanwhile, several
+// processors share that.
 class Protection {
   public:
-    explicit Protection(const std::vector<Block>& blocks) {
+    explicit Protection(MainMemFaultTrap* trap) : trap_(trap) {}
+
+    // Adds the blocks from `first` to `end` for which `isWanted(block)`.
+    template <typename IsWanted>
+    void Add(uint64_t first, uint64_t end, IsWanted isWanted) {
         const uint64_t maxBlocks = std::max<uint64_t>(kProtectedTogether / mmCptCfg.blockPages, 1);
-        for (uint64_t first = 0; first < blocks.size();) {
-            uint64_t end = first;
-            while (end < blocks.size() && end - first < maxBlocks &&
-                   blocks[end] == Block::Pending) {
-                end++;
+        while (first < end) {
+            uint64_t next = first;
+            while (next < end && next - first < maxBlocks && isWanted(next)) {
+                next++;
             }
-            if (end != first) {
-                pieces_.push_back({FirstPageOf(first), FirstPageOf(end - first)});
+            if (next != first) {
+                pieces_.push_back({FirstPageOf(first), FirstPageOf(next - first)});
             }
-            first = std::max(end, first + 1);
+            first = std::max(next, first + 1);
         }
     }
 
-    int Run() {
+    // False, with a line in the log, when the host has refused some.
+    bool Run() {
+        if (!pieces_.empty()) {
+            Share();
+        }
+        if (error_ != 0) {
+            Log("MainMem: Failed to protect memory, '%s' (%d).\n", Err_ErrnoToString(error_),
+                error_.load());
+        }
+        return error_ == 0;
+    }
+
+  private:
+    struct Piece {
+        uint64_t firstPage;
+        uint64_t numPages;
+    };
+
+    void Share() {
         const auto numThreads =
             static_cast<uint32_t>(std::min<size_t>(pieces_.size(), kProtectingThreads));
         WorkerGroup* const group = Worker_CreateGroup(kProtectingThreads, 0, "MainMemProtection");
@@ -603,49 +651,69 @@ class Protection {
         Help(this);
         Worker_WaitGroup(group);
         Worker_FreeGroup(group);
-        return error_;
     }
-
-  private:
-    struct Piece {
-        uint64_t firstPage;
-        uint64_t numPages;
-    };
 
     static void Help(void* data) {
         auto* const self = static_cast<Protection*>(data);
         self->allStarted_.wait(false);
         for (size_t i = self->next_++; i < self->pieces_.size(); i = self->next_++) {
             const Piece& piece = self->pieces_[i];
-            if (const int error = GetTransfer().trap->Protect(piece.firstPage, piece.numPages)) {
+            if (const int error = self->trap_->Protect(piece.firstPage, piece.numPages)) {
                 self->error_ = error;
             }
         }
     }
 
+    MainMemFaultTrap* const trap_;
     std::vector<Piece> pieces_;
     std::atomic<bool> allStarted_ = false;
     std::atomic<size_t> next_ = 0;
     std::atomic<int> error_ = 0;
 };
 
-bool ProtectPendingBlocks(const std::vector<Block>& blocks) {
-    if (const int error = Protection(blocks).Run()) {
-        Log("MainMem: Failed to protect memory, '%s' (%d).\n", Err_ErrnoToString(error), error);
-        return false;
+// Whether the host has memory for any page of a block.
+std::vector<bool> FindPresentBlocks(uint64_t first, uint64_t end) {
+    std::vector<uint8_t> pages(FirstPageOf(end - first), 1);
+    mincore(MemoryOf(first).data(), pages.size() * kPageSize, pages.data());
+    std::vector<bool> blocks(end - first);
+    for (uint64_t page = 0; page < pages.size(); page++) {
+        if ((pages[page] & 1) != 0) {
+            blocks[page / mmCptCfg.blockPages] = true;
+        }
     }
-    return true;
+    return blocks;
 }
 
-void Activate(Progress planned) {
+// From here on the guest's faults belong to the transfer. Answers which blocks have been protected
+// ahead, and are still.
+std::vector<bool> Activate(Progress planned) {
     Transfer& transfer = GetTransfer();
     transfer.mustReport = transfer.direction != Direction::Prefetch;
     const ExclLockScope lock(Lock());
     GetProgress() = std::move(planned);
     mainMemLazyActive = transfer.mustReport;
+    return std::exchange(GetPreparation().isProtected, {});
+}
+
+// A guest that writes all over its memory would leave thousands of small pieces to protect: each
+// takes a call, and longer than its surroundings do. There all is protected once more.
+void JoinPieces(const std::vector<Block>& blocks, std::vector<bool>* isProtected) {
+    constexpr uint64_t kTogether = 256;
+    constexpr uint64_t kMaxApart = 16;
+    for (uint64_t first = 0; first < isProtected->size(); first += kTogether) {
+        const uint64_t end = std::min<uint64_t>(first + kTogether, isProtected->size());
+        uint64_t numLeft = 0;
+        for (uint64_t block = first; block < end; block++) {
+            numLeft += blocks[block] == Block::Pending && !(*isProtected)[block] ? 1 : 0;
+        }
+        for (uint64_t block = first; numLeft > kMaxApart && block < end; block++) {
+            (*isProtected)[block] = false;
+        }
+    }
 }
 
 std::optional<int32_t> GiveUp(std::optional<int32_t> result) {
+    MainMemCpt_ForgetPreparation();
     GetTransfer().trap.reset();
     GetTransfer() = {};
     return result;
@@ -662,9 +730,57 @@ uint64_t MaxBufferedBlocks() {
 
 }  // namespace
 
+bool MainMemCpt_ProtectAhead() {
+    constexpr uint64_t kPagesAtOnce = 4 * kProtectedTogether;
+    Preparation& preparation = GetPreparation();
+    const uint64_t numBlocks = MainMemNumPages() / mmCptCfg.blockPages;
+    if (GetTransfer().direction != Direction::None) {
+        return false;
+    }
+    if (preparation.trap == nullptr) {
+        preparation.trap = MakeTrap(MainMemFaultTrap::Kind::Write);
+        if (preparation.trap == nullptr) {
+            return false;
+        }
+        preparation.nextBlock = 0;
+        const ExclLockScope lock(Lock());
+        preparation.isProtected.assign(numBlocks, false);
+    }
+    const uint64_t first = preparation.nextBlock;
+    const uint64_t end =
+        std::min(numBlocks, first + std::max<uint64_t>(kPagesAtOnce / mmCptCfg.blockPages, 1));
+    const std::vector<bool> present = FindPresentBlocks(first, end);
+    {
+        // The guest may write to a block before all of it is protected, which then doesn't count.
+        const ExclLockScope lock(Lock());
+        std::copy(present.begin(), present.end(),
+                  preparation.isProtected.begin() + static_cast<int64_t>(first));
+    }
+    Protection protection(preparation.trap.get());
+    protection.Add(first, end, [&](uint64_t block) { return present[block - first]; });
+    if (!protection.Run()) {
+        MainMemCpt_ForgetPreparation();
+        return false;
+    }
+    preparation.nextBlock = end;
+    return end != numBlocks;
+}
+
+void MainMemCpt_ForgetPreparation() {
+    Preparation& preparation = GetPreparation();
+    preparation.trap.reset();
+    const ExclLockScope lock(Lock());
+    preparation.isProtected.clear();
+}
+
 std::optional<int32_t> MainMemCpt_BeginLazySave(const std::string& path) {
-    BeginTransfer(Direction::Save, path).maxBufferedBlocks = MaxBufferedBlocks();
-    if (!SetTrap(MainMemFaultTrap::Kind::Write)) {
+    Transfer& transfer = BeginTransfer(Direction::Save, path);
+    transfer.maxBufferedBlocks = MaxBufferedBlocks();
+    Preparation& preparation = GetPreparation();
+    if (preparation.trap == nullptr) {
+        preparation.trap = MakeTrap(MainMemFaultTrap::Kind::Write);
+    }
+    if (preparation.trap == nullptr) {
         return GiveUp(std::nullopt);
     }
     if (!MainMemCptOpenSaveFile()) {
@@ -675,8 +791,15 @@ std::optional<int32_t> MainMemCpt_BeginLazySave(const std::string& path) {
             return mmCptCfg.writeZeros || !MainMemIsKnownZero(firstPage, mmCptCfg.blockPages);
         },
         nullptr);
-    Activate(planned);
-    if (!ProtectPendingBlocks(planned.blocks)) {
+    transfer.trap = std::move(preparation.trap);
+    std::vector<bool> isProtected = Activate(planned);
+    JoinPieces(planned.blocks, &isProtected);
+    Protection protection(transfer.trap.get());
+    protection.Add(0, planned.blocks.size(), [&](uint64_t block) {
+        return planned.blocks[block] == Block::Pending &&
+               (isProtected.empty() || !isProtected[block]);
+    });
+    if (!protection.Run()) {
         MainMemCpt_Finish(MainMemFinish::Abort);
         return std::nullopt;
     }
@@ -686,7 +809,8 @@ std::optional<int32_t> MainMemCpt_BeginLazySave(const std::string& path) {
 std::optional<int32_t> MainMemCpt_BeginLazyRestore(const std::string& path,
                                                    const MainMemBitmap& urgent) {
     BeginTransfer(Direction::Restore, path);
-    if (!SetTrap(MainMemFaultTrap::Kind::Missing)) {
+    GetTransfer().trap = MakeTrap(MainMemFaultTrap::Kind::Missing);
+    if (GetTransfer().trap == nullptr) {
         return GiveUp(std::nullopt);
     }
     if (!MainMemCptOpenRestoreFile()) {
@@ -764,6 +888,7 @@ void MainMemCpt_Finish(MainMemFinish how) {
 }
 
 void MainMemCptTeardown() {
+    MainMemCpt_ForgetPreparation();
     MainMemCpt_Finish(MainMemFinish::Abort);
     if (GetTransfer().direction != Direction::None) {
         static_cast<void>(MainMemCptEnd());

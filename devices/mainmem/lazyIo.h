@@ -15,6 +15,13 @@
 
 class MainMemBitmap;
 
+// Protects a part of memory ahead of the stun of a lazy save, so that the guest is paused for a
+// shorter time. It runs on, and a write costs it a fault at most once for a block. True when there
+// is more to do; a save may begin earlier. Call it without the virtual machine's lock.
+bool MainMemCpt_ProtectAhead();
+// There won't be a save.
+void MainMemCpt_ForgetPreparation();
+
 // Both answer CHECKPOINT_LAZY when the work has begun, whose end is then reported to the
 // checkpoint; CHECKPOINT_FAILED; or nothing, where this host or this paging file can't trap the
 // guest.

@@ -337,6 +337,7 @@ int32_t Sync(CheckpointState* state, void* device) {
         // memory.
         MainMem_GetPageFile()->SetKeep(false);
     }
+    MainMemCpt_ForgetPreparation();  // a save would have used it by now
     MainMemCptStartWorkers();
     return CHECKPOINT_DONE;
 }
@@ -372,6 +373,11 @@ int32_t MainMemCptAbort(CheckpointState*, void*) {
 }
 
 }  // namespace
+
+bool MainMem_ProtectAhead() {
+    return mmCptCfg.partialLazySave && !mmCptCfg.inFile && !ConfigDB_IsEncrypted() &&
+           MainMemCpt_ProtectAhead();
+}
 
 const CheckpointGroupOps kMainMemCheckpointOps = {
     .checkpoint = MainMemCheckpoint,

@@ -22,4 +22,9 @@ bool MainMem_HasMultipleRegions();  // a hole splits it
 // memory: it must not be deleted with the checkpoint.
 bool MainMem_IsPageFile(const std::string& path);
 
+// Before the stun of a lazy snapshot, while the guest runs: does a part of the work for which it
+// would be paused. True when there is more to do. Call it without the virtual machine's lock, which
+// the guest may need. If another stun comes first, the work has been in vain, but does no harm.
+bool MainMem_ProtectAhead();
+
 extern uint64_t pmemSize;  // bytes of the guest's persistent memory

@@ -1,6 +1,7 @@
 // Taking a snapshot of the running machine.
 //
 //     SnapshotQEV_TakeSnapshot    checks; the rest follows from the poll loop
+//     PrepareMemory               spares the guest a part of the stun, if the save is lazy
 //     Prepared                    quiesces the guest, if asked to, and stuns it
 //     SaveStunned                 saves the state, puts new links on the disks, unstuns
 //     Finish                      after the unstun, or after a lazy save
@@ -25,6 +26,7 @@
 #include "qev/automation/powerCommands.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/disk.h"
+#include "qev/calls/mainMem.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/toolsBackup.h"
 #include "qev/calls/vmdb.h"
@@ -469,6 +471,22 @@ void Prepared(void* data) {
         request, request->quiesceData);
 }
 
+void Post(void (*step)(void*), uint32_t flags, Request* request) {
+    request->awaitsStun = true;
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff | flags, step,
+                         request, PollRTime, 0, nullptr) == PollSuccess);
+}
+
+// The main loop serves others between the parts.
+void PrepareMemory(void* data) {
+    auto* const request = static_cast<Request*>(data);
+    if (theCurrentVM->runState == VM_RUNNING && MainMem_ProtectAhead()) {
+        Post(PrepareMemory, PollFlagNoVMLock, request);
+    } else {
+        Post(Prepared, 0, request);
+    }
+}
+
 SnapshotError CheckAllocationMaps(const Request& request) {
     if (request.Has(SNAPSHOT_QEV_QUIESCED)) {
         Msg_AppendFormatted(
@@ -555,9 +573,11 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     }
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
-    request->awaitsStun = true;
-    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, Prepared, request,
-                         PollRTime, 0, nullptr) == PollSuccess);
+    if (request->Has(SNAPSHOT_QEV_LAZY)) {
+        Post(PrepareMemory, PollFlagNoVMLock, request);
+    } else {
+        Post(Prepared, 0, request);
+    }
 }
 
 void SnapshotQEV_CancelTake(const void* data) {
