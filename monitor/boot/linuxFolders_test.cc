@@ -112,7 +112,8 @@ TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
             Util_SleepUsec(10'000);
         }
         EXPECT_THAT(guest.Ask("HGFS"), testing::Optional(testing::HasSubstr("Data")));
-        // A shrink isn't worth the guest's request.
+        // A shrink isn't worth the guest's request, which counts as hanging after a second.
+        Util_SleepUsec(1'100'000);
         const size_t before = guest.Log().size();
         EXPECT_THAT(guest.Ask("Disk.Shrink 2>&1 || true"),
                     testing::Optional(testing::HasSubstr("Failed to start a disk shrink")));
