@@ -46,8 +46,6 @@ uint64_t MonitorClock_Now() {
            static_cast<uint64_t>(__atomic_load_n(&params.addend, __ATOMIC_RELAXED));
 }
 
-uint64_t MonitorClock_Last() { return __atomic_load_n(&tracker->apparentTime, __ATOMIC_RELAXED); }
-
 uint64_t MonitorClock_Count() {
     // Only the addend changes while there are virtual CPUs.
     const RateConv_Params& params = kSharedTimeTracker.Get()->hostToGuest;

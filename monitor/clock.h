@@ -16,8 +16,6 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool paused);
 // Apparent time, which isn't paused, as MonitorClock_Advance would bring it up to date now. Any
 // thread, with any lock.
 uint64_t MonitorClock_Now();
-// Apparent time as the last advance left it.
-uint64_t MonitorClock_Last();
 
 // A count that goes on while the machine is paused, at the speed of the guest's TSC. Any thread.
 uint64_t MonitorClock_Count();

@@ -162,7 +162,7 @@ void AdvanceTime() {
 }
 
 void FindVirtualTimeStart(Machine* of) {
-    of->virtualTimeStart = MonitorClock_Last() - VCPUProgress_GetCycles(0);
+    of->virtualTimeStart = MonitorClock_Now() - VCPUProgress_GetCycles(0);
 }
 
 // Time has been paused until `letGo` changes what IsTimePaused looks at. The clock thread has slept

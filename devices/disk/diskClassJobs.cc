@@ -341,10 +341,11 @@ void StopGuestForShrink(void*) {
     ShrinkJob* const job = shrinkJob.get();
     const bool filesHang = GuestWork_IsLate();
     job->hangs = filesHang ? job->hangs + 1 : 0;
-    if (job->hangs > kMostRetries) {
+    const bool isGivenUp = job->hangs > kMostRetries;
+    if (isGivenUp) {
         job->error = DiskLib_FirstError(job->error, DISKLIB_BUSY);
-        CancelShrink();
-    } else if (job->cancelled) {
+    }
+    if (isGivenUp || job->cancelled) {
         CancelShrink();
     } else if (filesHang || (job->started && Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE)) {
         Poll_CallbackRTime(StopGuestForShrink, nullptr, kRetryUs, false, nullptr);

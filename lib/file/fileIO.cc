@@ -11,7 +11,6 @@
 #include <cstring>
 #include <utility>
 
-#include "lib/file/contentsLock.h"
 #include "lib/file/file.h"
 #include "lib/file/fileInt.h"
 #include "lib/file/fileOwner.h"

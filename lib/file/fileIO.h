@@ -59,6 +59,12 @@ enum FileIOFlags : uint32_t {
     // What the lock flags become in an open descriptor.
     FIO_USE_LOCKFILE = 0x100000,
     FIO_USE_KERNEL_LOCK = 0x200000,
+    // The lock of FIO_LOCKFILE belongs to a name, and a file may have several: hard links. This one
+    // belongs to the file itself and to the open descriptor, and ends with it. Writers have it for
+    // themselves, readers share it. It isn't waited for: the open fails with FIO_LOCK_FAILED. Only
+    // regular files of this host have it: a file server may not know such locks, or take long to
+    // say so.
+    FIO_LOCK_CONTENTS = 0x400000,
 };
 
 enum FileIOAction : int {

@@ -3,8 +3,7 @@
 // The lock on disk.vdk is the directory disk.vdk.lck beside it, with one member file for each
 // holder and waiter. Holders that share a file coexist; an exclusive one is alone. Members of
 // processes of this host that have died are recognised and removed by whoever locks next; those of
-// other hosts and of containers never are. On media that can't be written a shared lock is granted
-// without a trace.
+// other hosts never are. On media that can't be written a shared lock is granted without a trace.
 //
 // Whoever may write to the file's directory can take part, and nobody else. Who may only read it
 // shares a file without a trace, too, unless somebody has it for himself.

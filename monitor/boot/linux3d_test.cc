@@ -68,12 +68,20 @@ class SceneRecorder : public Driver {
 class DXRecorder : public SceneRecorder<svga3dDriver::DXDriver<Machine>> {
   public:
     Recording Record(const DXScene& scene) {
+        return RecordWith(scene, [&](svga3dDriver::DXContext* context) {
+            DrawAll(scene.draws, [&](const DXSceneDraw& draw) { Draw(context, draw); });
+        });
+    }
+
+  protected:
+    template <typename DrawScene>
+    Recording RecordWith(const DXScene& scene, DrawScene drawScene) {
         SceneRecorder::Begin();
         StartDriver();
         svga3dDriver::DXContext context =
             DXDriver::Begin(0, scene, kWidth, kHeight, SVGA3D_SURFACE_SCREENTARGET);
         ShowOnScreen(context.target.sid);
-        DrawAll(scene.draws, [&](const DXSceneDraw& draw) { Draw(&context, draw); });
+        drawScene(&context);
         Update();
         std::vector<uint8_t> tape = TakeTape();
         return {std::move(tape), Finish(context)};
@@ -82,26 +90,20 @@ class DXRecorder : public SceneRecorder<svga3dDriver::DXDriver<Machine>> {
 
 // Bars beside each other, drawn by one buffer, with a shader each that software GL compiles for
 // long.
-class SlowRecorder : public SceneRecorder<svga3dDriver::DXDriver<Machine>> {
+class SlowRecorder : public DXRecorder {
   public:
     static constexpr uint32_t kBars = 8;
 
     Recording Record(const DXScene& scene) {
-        SceneRecorder::Begin();
-        StartDriver();
-        svga3dDriver::DXContext context =
-            DXDriver::Begin(0, scene, kWidth, kHeight, SVGA3D_SURFACE_SCREENTARGET);
-        ShowOnScreen(context.target.sid);
-        for (uint32_t i = 0; i < kBars; i++) {
-            const DXSceneDraw bar = MakeBar(scene.draws[0], i);
-            Bind(&context, bar);
-            Put(SVGA_CMD_DX_DRAW_INDEXED, {static_cast<uint32_t>(bar.indexes.size()), 0, 0});
-        }
-        EXPECT_EQ(Flush(context.cid), SVGA_CB_COMPLETED) << ErrorOffset();
-        Pause();
-        Update();
-        std::vector<uint8_t> tape = TakeTape();
-        return {std::move(tape), Finish(context)};
+        return RecordWith(scene, [&](svga3dDriver::DXContext* context) {
+            for (uint32_t i = 0; i < kBars; i++) {
+                const DXSceneDraw bar = MakeBar(scene.draws[0], i);
+                Bind(context, bar);
+                Put(SVGA_CMD_DX_DRAW_INDEXED, {static_cast<uint32_t>(bar.indexes.size()), 0, 0});
+            }
+            EXPECT_EQ(Flush(context->cid), SVGA_CB_COMPLETED) << ErrorOffset();
+            Pause();
+        });
     }
 
   private:

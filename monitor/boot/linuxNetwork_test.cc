@@ -97,21 +97,26 @@ struct Adapter {
     const char* interrupt;  // as /proc/interrupts names its kind
 };
 
-class LinuxNetwork : public testing::TestWithParam<Adapter> {};
+class LinuxNetwork : public testing::TestWithParam<Adapter> {
+  protected:
+    static bool HasPrivateNetwork() {
+        static const bool isPrivate = PrivateNetwork_Enter();
+        return isPrivate;
+    }
+    static std::string Settings(const std::string& connectionType) {
+        return LinuxGuest::kOnAHCI +
+               "signal.suspendOnHUP = TRUE\nethernet0.present = TRUE\nethernet0.connectionType = " +
+               connectionType + "\nethernet0.virtualDev = " + GetParam().model + "\n";
+    }
+};
 
 TEST_P(LinuxNetwork, GetsAnAddressAndMovesDataBeforeAndAfterASuspension) {
     SKIP_WITHOUT_LINUX();
-    static const bool isPrivate = PrivateNetwork_Enter();
-    if (!isPrivate) {
+    if (!HasPrivateNetwork()) {
         GTEST_SKIP() << "The host allows no network namespace.";
     }
     const Server server;
-    LinuxGuest guest(LinuxGuest::kOnAHCI + R"(
-signal.suspendOnHUP = TRUE
-ethernet0.present = TRUE
-ethernet0.connectionType = nat
-ethernet0.virtualDev = )" +
-                     GetParam().model + "\n");
+    LinuxGuest guest(Settings("nat"));
     ASSERT_TRUE(guest.Boot());
     EXPECT_THAT(guest.Run("readlink /sys/class/net/eth0/device/driver"),
                 testing::EndsWith(std::string("/") + GetParam().driver + "\n"));
@@ -145,18 +150,12 @@ ethernet0.virtualDev = )" +
 // A bridge's device loses nothing that TCP wouldn't send again, so connections go on.
 TEST_P(LinuxNetwork, KeepsItsConnectionsOverATapDeviceThatGoesAndComes) {
     SKIP_WITHOUT_LINUX();
-    static const bool isPrivate = PrivateNetwork_Enter();
-    if (!isPrivate || access("/dev/net/tun", R_OK | W_OK) != 0 ||
+    if (!HasPrivateNetwork() || access("/dev/net/tun", R_OK | W_OK) != 0 ||
         system("ip link >/dev/null") != 0) {
         GTEST_SKIP() << "needs a network namespace, /dev/net/tun and the ip command";
     }
     const Server server;
-    LinuxGuest guest(LinuxGuest::kOnAHCI + R"(
-signal.suspendOnHUP = TRUE
-ethernet0.present = TRUE
-ethernet0.connectionType = hostonly
-ethernet0.virtualDev = )" +
-                     GetParam().model + "\n");
+    LinuxGuest guest(Settings("hostonly"));
     ASSERT_TRUE(guest.Boot());
     // The machine makes the device while it starts. The guest remembers its address.
     const auto bringUp = [] {

@@ -64,8 +64,11 @@ class Table {
         return {index >> 6 != 0, index >> 4 & 3, index >> 1 & 7, (index & 1) != 0};
     }
     static bool Covers(const Row& row, const Form& form);
+    static unsigned FirstOpcode(const Row& row) {
+        return (row.opcode & 0xFF) | (row.opcode > 0xFF ? 0x100 : 0);
+    }
     static bool Covers(const Row& row, unsigned opcode) {
-        const unsigned first = (row.opcode & 0xFF) | (row.opcode > 0xFF ? 0x100 : 0);
+        const unsigned first = FirstOpcode(row);
         return first <= opcode && opcode < first + (Has(row, kInOpcode) ? 8 : 1);
     }
     void Fill(unsigned opcode);
@@ -87,8 +90,7 @@ bool Table::Covers(const Row& row, const Form& form) {
 
 Table::Table() {
     for (const Row& row : rows_) {
-        const unsigned first = (row.opcode & 0xFF) | (row.opcode > 0xFF ? 0x100 : 0);
-        for (unsigned opcode = first; Covers(row, opcode); opcode++) {
+        for (unsigned opcode = FirstOpcode(row); Covers(row, opcode); opcode++) {
             takesModRM_[opcode] = HasModRM(row);
         }
     }

@@ -5,7 +5,6 @@
 
 #include "lib/disklib/encryptedIO.h"
 #include "lib/disklib/sectorBuffer.h"
-#include "lib/file/contentsLock.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/containers/bitVector.h"
@@ -59,7 +58,8 @@ ExtentOpenResult ExtentFile_OpenObject(FileExtent* extent) {
     // of which the file may have others.
     uint32_t flags = (DiskLib_ObjOpenFlags(extent->flags) | FIO_READ) & ~ObjLibOpenNoIO;
     if (flags & FIO_LOCKFILE) {
-        flags = (flags & ~FIO_LOCKFILE) | (extent->IsForInfoOnly() ? 0 : FIO_LOCK_CONTENTS);
+        flags &= ~FIO_LOCKFILE;
+        flags |= extent->IsForInfoOnly() ? uint32_t{0} : FIO_LOCK_CONTENTS;
     }
     const ObjLibError error = ObjLib_Open({.path = extent->path,
                                            .flags = flags,
