@@ -53,8 +53,10 @@
 #include "lib/unicode/unicode.h"
 #include "lib/user/msgList.h"
 
+// The member file of a lock that is held or waited for.
 struct FileLockToken {
     std::string memberFile;  // empty for a shared lock on media that can't be written
+    FileIODescriptor held;   // the file, where its lock tells other containers that we live
 };
 
 namespace {
@@ -62,6 +64,10 @@ namespace {
 constexpr char kLockSuffix[] = ".lck";
 constexpr uint32_t kMaxChoosingMs = 8000;
 constexpr uint32_t kScanIntervalMs = 200;
+constexpr mode_t kMemberMode = 0644;
+// A process with many locks, as on a long chain of disks, needs the other descriptors for the
+// disks.
+constexpr int kHighestHeldDescriptor = 255;
 
 uint64_t NowMs() { return Hostinfo_MonotonicTimeNS() / 1'000'000; }
 
@@ -105,11 +111,11 @@ int FileLockRemoveLockingFile(const std::string& path) {
     return WarnOfErrno("FILE: %s of '%s' failed: %s\n", __func__, path);
 }
 
-// The same for an entry that counts for nothing any more. In a directory like /tmp only its owner
-// may delete it.
+// The same for an entry that counts for nothing. In a directory like /tmp only its owner may delete
+// it, and it may be a directory, such as file servers make for their indexes.
 int RemoveVoidEntry(const std::string& path) {
     const int error = FileLockRemoveLockingFile(path);
-    return error == EPERM || error == EACCES ? 0 : error;
+    return error == EPERM || error == EACCES || error == EISDIR ? 0 : error;
 }
 
 // Deletes a member file that can't be read as one, and counts it as gone.
@@ -174,6 +180,7 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
         return RemoveProblematic(__func__, path, {text, sizeof text});
     }
     *member = *parsed;
+    member->isAbandoned = FileLockIsAbandoned(*member, file);
     return 0;
 }
 
@@ -275,7 +282,7 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
         if (!IsEntryName(name)) {
             Log("FILE: %s discarding %s from %s'; invalid file name.\n", __func__, name.c_str(),
                 scan.directory.c_str());
-            if (const int error = FileLockRemoveLockingFile(scan.directory + "/" + name)) {
+            if (const int error = RemoveVoidEntry(scan.directory + "/" + name)) {
                 return error;
             }
         } else if (name[0] == 'D' && choosing != nullptr) {
@@ -462,6 +469,7 @@ class Attempt {
         own_.machineID = FileLockMachineID();
         own_.bootID = FileLockBootID();
         own_.pidNamespace = FileLockPidNamespace();
+        own_.installationID = FileLockInstallationID();
         own_.executionID = FileLockProcessSignature(getpid()).value_or("");
         own_.exclusive = mode == FileLockMode::Exclusive;
         own_.locationChecksum = Util_Djb2Hash(directory);
@@ -500,9 +508,9 @@ class Attempt {
                errno == ENOENT;
     }
 
-    std::string TakeMemberFile() {
+    std::unique_ptr<FileLockToken> TakeMemberFile() {
         entered_ = false;
-        return std::exchange(memberFile_, {});
+        return std::make_unique<FileLockToken>(std::exchange(memberFile_, {}), std::move(held_));
     }
 
   private:
@@ -521,6 +529,7 @@ class Attempt {
     std::string entryDirectory_;
     std::string entryFile_;
     std::string memberFile_;
+    FileIODescriptor held_;  // as the token's
 };
 
 int Attempt::EnsureLockDirectory() {
@@ -587,11 +596,13 @@ int Attempt::FileLockCreateEntryDirectory() {
 int Attempt::FileLockCreateMemberFile() {
     const std::string entryFile = EntryPath(directory_, 'E', ownName_);
     FileIODescriptor file;
-    if (FileIO_Create(&file, entryFile, FIO_WRITE | FIO_NOFOLLOW, FIO_ACT_CREATE_NEW, 0644) !=
-        FIO_SUCCESS) {
+    if (FileIO_Create(&file, entryFile, FIO_WRITE | FIO_NOFOLLOW, FIO_ACT_CREATE_NEW,
+                      kMemberMode) != FIO_SUCCESS) {
         return errno;
     }
     entryFile_ = entryFile;
+    // Whatever the umask is: others have to see who holds the lock, and whether he is dead.
+    (void)fchmod(file.fd.Get(), kMemberMode);
     uint32_t largest = 0;
     const Scan scan = {directory_, own_, ownName_,
                        [&](const std::string&, const FileLockMember& member) {
@@ -605,12 +616,17 @@ int Attempt::FileLockCreateMemberFile() {
         return EOVERFLOW;  // by a damaged member: there is no place behind it
     }
     own_.number = largest + 1;
+    if (file.fd.Get() <= kHighestHeldDescriptor) {
+        own_.fileID = FileLockHoldMember(file);
+    }
 
     const std::string text = FileLockFormatMember(own_);
     if (FileIO_Write(file, text.data(), text.size()) != FIO_SUCCESS) {
         return WarnOfErrno("FILE: %s write of '%s' failed: %s\n", __func__, entryFile);
     }
-    if (FileIO_Close(&file) != FIO_SUCCESS) {
+    if (!own_.fileID.empty()) {
+        held_ = std::move(file);
+    } else if (FileIO_Close(&file) != FIO_SUCCESS) {
         return WarnOfErrno("FILE: %s close of '%s' failed: %s\n", __func__, entryFile);
     }
     memberFile_ = directory_ + "/" + ownName_;
@@ -677,12 +693,12 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
             return error == ENOENT ? 0 : error;
         }
         if (WasReleased(path, member, own_)) {
-            return FileLockRemoveLockingFile(path);
+            return RemoveVoidEntry(path);
         }
         if (!FileLockMayBeAlive(member)) {
             Warning("FILE: %s discarding file '%s'; invalid executionID.\n", __func__,
                     path.c_str());
-            return FileLockRemoveLockingFile(path);
+            return RemoveVoidEntry(path);
         }
     }
     return 0;
@@ -722,7 +738,7 @@ std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path
             *error = attempt.FileLockWaitForMembers();
         }
         if (*error == 0) {
-            return std::make_unique<FileLockToken>(attempt.TakeMemberFile());
+            return attempt.TakeMemberFile();
         }
         if (!attempt.WasTakenForDead()) {
             return nullptr;

@@ -158,6 +158,7 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
     const std::string otherBoot = " boot=00000000-0000-4000-8000-000000000000";
     const std::string pids = " pidns=" + pidNamespace_;
     const std::string otherPids = " pidns=1";
+    const std::string host = " host=" + FileLockInstallationID();
     enum class Holder { None, ThisHost, OtherHost };
     const struct {
         std::string text;
@@ -171,8 +172,12 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
         {oldName + dead + boot, Holder::OtherHost},
         {oldName + dead + pids, Holder::OtherHost},
         {oldName + dead, Holder::OtherHost},
-        {name + dead + boot + otherPids, Holder::None},  // a container before it was started again
+        // A sandbox with the host's name. Its process may be alive, whatever has its id here.
+        {name + dead + boot + otherPids, Holder::OtherHost},
+        {name + reused + boot + otherPids, Holder::OtherHost},
         {name + dead + otherBoot + otherPids, Holder::None},  // from before the host's reboot
+        {name + dead + otherBoot + pids + host, Holder::None},
+        {name + dead + otherBoot + pids + " host=1", Holder::OtherHost},  // a host of equal name
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.text);
@@ -186,6 +191,41 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
         EXPECT_EQ(told.find("'M00007.lck' of the lock directory '" + locks_ + "'") != told.npos,
                   row.holder == Holder::OtherHost)
             << told;
+        std::filesystem::remove_all(locks_);
+    }
+}
+
+// Where process ids say nothing, since the holder is in a container, its member file is locked as
+// long as the holder lives.
+TEST_F(FileLockTest, KnowsTheDeadOfOtherContainers) {
+    if (boot_.empty()) {
+        GTEST_SKIP() << "the host tells no boot id";
+    }
+    const std::string member = "M00007.lck";
+    const struct {
+        const char* what;
+        bool isLocked;
+        bool isCopy;
+        bool isFree;
+    } rows[] = {
+        {"alive", true, false, false},
+        {"dead", false, false, true},
+        {"copied with its directory, or seen through another file system", false, true, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        PutMember(member, "");
+        const std::string path = locks_ + "/" + member;
+        const Descriptor holder(open(path.c_str(), O_RDWR | O_CLOEXEC));
+        struct flock whole = {};
+        whole.l_type = F_WRLCK;
+        ASSERT_TRUE(!row.isLocked || fcntl(holder.Get(), F_OFD_SETLK, &whole) == 0);
+        struct stat status;
+        ASSERT_EQ(fstat(holder.Get(), &status), 0);
+        PutMember(member, "AAAAAAAAAAAAAAAA 7-5(qev) 1 X 5 boot=" + boot_ +
+                              " pidns=1 file=" + std::to_string(status.st_dev) + ":" +
+                              std::to_string(status.st_ino + row.isCopy));
+        EXPECT_EQ(Lock(FileLockMode::Exclusive) != nullptr, row.isFree);
         std::filesystem::remove_all(locks_);
     }
 }
