@@ -180,7 +180,7 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
         return RemoveProblematic(__func__, path, {text, sizeof text});
     }
     *member = *parsed;
-    member->isAbandoned = FileLockIsAbandoned(*member, file);
+    member->hold = FileLockGetHold(*member, file);
     return 0;
 }
 
@@ -895,8 +895,9 @@ std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMo
     const std::optional<std::string> directory = LockDirectoryOf(path);
     pid_t holder = 0;
     const auto isOfThisHost = [&](const FileLockMember& member) {
-        holder = atoi(member.executionID.c_str());
-        return FileLockIsOfThisHost(member) && holder > 0 &&
+        const bool isSeen = FileLockIsOfThisHost(member);
+        holder = isSeen ? atoi(member.executionID.c_str()) : 0;
+        return (isSeen ? holder > 0 : member.hold == FileLockHold::Held) &&
                (member.exclusive || mode == FileLockMode::Exclusive);
     };
     return directory && FindLiveMember(*directory, isOfThisHost) ? std::optional(holder)
@@ -905,13 +906,20 @@ std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMo
 
 bool FileLock_ExplainOtherHost(const std::string& path, FileLockMode mode, MsgList* messages) {
     const std::optional<std::string> directory = LockDirectoryOf(path);
+    bool isAlive = false;
     const auto isOfOtherHost = [&](const FileLockMember& member) {
+        isAlive = member.hold == FileLockHold::Held;
         return !FileLockIsOfThisHost(member) &&
                (member.exclusive || mode == FileLockMode::Exclusive);
     };
     const std::optional<std::string> name =
         directory ? FindLiveMember(*directory, isOfOtherHost) : std::nullopt;
-    if (name) {
+    if (name && isAlive) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.fileLock.otherContainer)The file '%s' is in use in another "
+                       "container of this host. End the program there first.\n",
+                       path.c_str());
+    } else if (name) {
         MsgList_Append(messages,
                        "@&!*@*@(msg.fileLock.otherHost)The file '%s' is locked by another host or "
                        "container. If nobody uses the file there any more, delete the entry '%s' "

@@ -38,6 +38,7 @@ bool FileLockValidExecutionID(const std::string& executionID);
 // tell it, and in the members of older versions; readers ignore settings that they don't know. HOST
 // is the installation's id. DEVICE and INODE are the member file's own: it is locked as long as the
 // holder lives, and a copy of it isn't.
+enum class FileLockHold { Unknown, Held, Abandoned };
 struct FileLockMember {
     std::string machineID;
     std::string executionID;
@@ -48,7 +49,7 @@ struct FileLockMember {
     std::string pidNamespace;
     std::string installationID;
     std::string fileID;
-    bool isAbandoned = false;  // nobody locks the file any more; not part of its text
+    FileLockHold hold = FileLockHold::Unknown;  // of the file; not part of its text
 };
 inline constexpr size_t kFileLockMemberSize = 512;
 
@@ -60,8 +61,8 @@ std::vector<std::string_view> FileLockSplitMember(std::string_view text);  // at
 // Locks an open member file for the life of the descriptor, and tells its DEVICE:INODE. Empty where
 // that can't be relied on.
 std::string FileLockHoldMember(const FileIODescriptor& file);
-// Whether the holder has let go of the file. False when that can't be known.
-bool FileLockIsAbandoned(const FileLockMember& member, const FileIODescriptor& file);
+// Whether the holder still has that lock. Unknown on other hosts and of a copy.
+FileLockHold FileLockGetHold(const FileLockMember& member, const FileIODescriptor& file);
 
 // Whether the member's process id is to be looked up here: it counts in one pid namespace of one
 // boot. A host that has booted since is known by its name.

@@ -271,11 +271,14 @@ std::string FileLockHoldMember(const FileIODescriptor& file) {
                : "";
 }
 
-bool FileLockIsAbandoned(const FileLockMember& member, const FileIODescriptor& file) {
+FileLockHold FileLockGetHold(const FileLockMember& member, const FileIODescriptor& file) {
     struct flock whole = {};
     whole.l_type = F_WRLCK;
-    return IsOfThisBoot(member) && !member.fileID.empty() && member.fileID == FileID(file) &&
-           fcntl(file.fd.Get(), F_OFD_GETLK, &whole) == 0 && whole.l_type == F_UNLCK;
+    if (!IsOfThisBoot(member) || member.fileID.empty() || member.fileID != FileID(file) ||
+        fcntl(file.fd.Get(), F_OFD_GETLK, &whole) != 0) {
+        return FileLockHold::Unknown;
+    }
+    return whole.l_type == F_UNLCK ? FileLockHold::Abandoned : FileLockHold::Held;
 }
 
 bool FileLockIsOfThisHost(const FileLockMember& member) {
@@ -290,5 +293,5 @@ bool FileLockIsOfThisHost(const FileLockMember& member) {
 
 bool FileLockMayBeAlive(const FileLockMember& member) {
     return FileLockIsOfThisHost(member) ? FileLockValidExecutionID(member.executionID)
-                                        : !member.isAbandoned;
+                                        : member.hold != FileLockHold::Abandoned;
 }

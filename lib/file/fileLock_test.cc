@@ -225,6 +225,8 @@ TEST_F(FileLockTest, KnowsTheDeadOfOtherContainers) {
         PutMember(member, "AAAAAAAAAAAAAAAA 7-5(qev) 1 X 5 boot=" + boot_ +
                               " pidns=1 file=" + std::to_string(status.st_dev) + ":" +
                               std::to_string(status.st_ino + row.isCopy));
+        EXPECT_EQ(FileLock_GetLocalHolder(path_, FileLockMode::Shared),
+                  row.isLocked ? std::optional(0) : std::nullopt);
         EXPECT_EQ(Lock(FileLockMode::Exclusive) != nullptr, row.isFree);
         std::filesystem::remove_all(locks_);
     }
