@@ -408,7 +408,12 @@ int CreateLockDirectory(const std::string& directory) {
     const bool forOwner = geteuid() == 0 && around.st_uid != 0;
     const bool isShared = (mode & (S_IWGRP | S_IWOTH)) != 0;
     if (!forOwner && !isShared) {
-        return Posix_Mkdir(directory, mode);
+        const int result = Posix_Mkdir(directory, mode);
+        if (result == 0) {
+            // Whatever the umask is. Nobody else can put something in its place meanwhile.
+            (void)fchmodat(parent.Get(), name.Get(), mode, 0);
+        }
+        return result;
     }
     int error = 0;
     std::thread([&] {

@@ -302,7 +302,7 @@ TEST_F(FileLockTest, RootLocksWhereTheOwnerCannot) {
     }
 }
 
-TEST_F(FileLockTest, FollowsNoLinks) {
+TEST_F(FileLockTest, ForeignEntriesCountForNothing) {
     const std::string other = directory_.Path("other");
     PutMember("M00006.lck", host_ + " " + self_ + " 1 X 5");
     std::filesystem::rename(locks_, other);
@@ -312,6 +312,7 @@ TEST_F(FileLockTest, FollowsNoLinks) {
     std::filesystem::create_directory(locks_);
     std::filesystem::create_symlink(other + "/M00006.lck", locks_ + "/M00007.lck");
     ASSERT_EQ(0, mkfifo((locks_ + "/M00008.lck").c_str(), 0600));
+    std::filesystem::create_directories(locks_ + "/@index/of a file server");
     EXPECT_NE(Lock(FileLockMode::Exclusive), nullptr) << error_;
     EXPECT_TRUE(std::filesystem::exists(other + "/M00006.lck"));
 }
@@ -322,7 +323,9 @@ TEST_F(FileLockTest, ReadersRespectAnExclusiveLockOfOthers) {
         GTEST_SKIP() << "needs a second user";
     }
     ASSERT_EQ(0, chmod(directory_.Path().c_str(), 0755));
+    const mode_t mask = umask(077);
     auto held = Lock(FileLockMode::Exclusive);
+    umask(mask);
     const auto lockAsStranger = [&](FileLockMode mode) {
         int error = 0;
         std::thread([&] {
