@@ -824,6 +824,9 @@ std::vector<std::string> NeighbouringLocks(const std::string& path) {
 int PurgeLockDirectory(const std::string& lockPath) {
     std::set<std::string> otherHosts;
     int error = RemoveMembers(lockPath, [&](const FileLockMember& member, bool* isStale) {
+        if (member.hold == FileLockHold::Held) {
+            return EBUSY;
+        }
         if (!FileLockIsOfThisHost(member)) {
             otherHosts.insert(member.machineID);
             return 0;
@@ -837,7 +840,8 @@ int PurgeLockDirectory(const std::string& lockPath) {
     for (const std::string& lock : NeighbouringLocks(lockPath)) {
         if (error == 0 && File_IsDirectory(lock) && !File_IsSymbolicLink(lock)) {
             error = RemoveMembers(lock, [&](const FileLockMember& member, bool* isStale) {
-                *isStale = !FileLockIsOfThisHost(member) && otherHosts.contains(member.machineID);
+                *isStale = member.hold != FileLockHold::Held && !FileLockIsOfThisHost(member) &&
+                           otherHosts.contains(member.machineID);
                 return 0;
             });
         }

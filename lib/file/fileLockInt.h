@@ -61,7 +61,8 @@ std::vector<std::string_view> FileLockSplitMember(std::string_view text);  // at
 // Locks an open member file for the life of the descriptor, and tells its DEVICE:INODE. Empty where
 // that can't be relied on.
 std::string FileLockHoldMember(const FileIODescriptor& file);
-// Whether the holder still has that lock. Unknown on other hosts and of a copy.
+// Whether the holder still has that lock, which the host's end ends too. Unknown of a copy and of
+// other hosts.
 FileLockHold FileLockGetHold(const FileLockMember& member, const FileIODescriptor& file);
 
 // Whether the member's process id is to be looked up here: it counts in one pid namespace of one

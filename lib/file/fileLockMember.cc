@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -119,6 +120,16 @@ std::string FileID(const FileIODescriptor& file) {
     return fstat(file.fd.Get(), &status) == 0
                ? std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino)
                : "";
+}
+
+// Whether a member that is where it was written is this host's own, whatever its name was then.
+// File systems that other hosts may share, and some others, have no device: hosts that were copied
+// with their installation could take each other for themselves there.
+bool IsFromBeforeBoot(const FileLockMember& member, const FileIODescriptor& file) {
+    struct stat status;
+    return !member.bootID.empty() && !FileLockBootID().empty() && !member.installationID.empty() &&
+           member.installationID == FileLockInstallationID() &&
+           fstat(file.fd.Get(), &status) == 0 && major(status.st_dev) != 0;
 }
 
 }  // namespace
@@ -274,11 +285,15 @@ std::string FileLockHoldMember(const FileIODescriptor& file) {
 FileLockHold FileLockGetHold(const FileLockMember& member, const FileIODescriptor& file) {
     struct flock whole = {};
     whole.l_type = F_WRLCK;
-    if (!IsOfThisBoot(member) || member.fileID.empty() || member.fileID != FileID(file) ||
+    if (member.fileID.empty() || member.fileID != FileID(file) ||
         fcntl(file.fd.Get(), F_OFD_GETLK, &whole) != 0) {
         return FileLockHold::Unknown;
     }
-    return whole.l_type == F_UNLCK ? FileLockHold::Abandoned : FileLockHold::Held;
+    if (whole.l_type != F_UNLCK) {
+        return FileLockHold::Held;
+    }
+    return IsOfThisBoot(member) || IsFromBeforeBoot(member, file) ? FileLockHold::Abandoned
+                                                                  : FileLockHold::Unknown;
 }
 
 bool FileLockIsOfThisHost(const FileLockMember& member) {
@@ -286,7 +301,7 @@ bool FileLockIsOfThisHost(const FileLockMember& member) {
         return member.pidNamespace == FileLockPidNamespace();
     }
     const std::string& installation = FileLockInstallationID();
-    return member.machineID == FileLockMachineID() &&
+    return member.hold != FileLockHold::Held && member.machineID == FileLockMachineID() &&
            (member.installationID.empty() || installation.empty() ||
             member.installationID == installation);
 }

@@ -8,6 +8,7 @@
 #include <sys/fsuid.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/wait.h>
 
 #include <filesystem>
@@ -195,39 +196,48 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
     }
 }
 
-// Where process ids say nothing, since the holder is in a container, its member file is locked as
-// long as the holder lives.
-TEST_F(FileLockTest, KnowsTheDeadOfOtherContainers) {
-    if (boot_.empty()) {
-        GTEST_SKIP() << "the host tells no boot id";
+// Where process ids say nothing, since the holder is in a container or the host has booted since,
+// its member file is locked as long as the holder lives.
+TEST_F(FileLockTest, KnowsTheDeadByTheirFiles) {
+    const std::string here = " boot=" + boot_;
+    const std::string other = " boot=00000000-0000-4000-8000-000000000000";
+    const std::string host = " host=" + FileLockInstallationID();
+    if (boot_.empty() || FileLockInstallationID().empty()) {
+        GTEST_SKIP() << "the host has no boot id or machine id";
     }
-    const std::string member = "M00007.lck";
+    struct stat around;
+    ASSERT_EQ(stat(directory_.Path().c_str(), &around), 0);
+    const bool isOnDisk = major(around.st_dev) != 0;
+    enum class File { Locked, Free, Copy };  // a copy, or seen through another file system
     const struct {
-        const char* what;
-        bool isLocked;
-        bool isCopy;
-        bool isFree;
+        std::string host;
+        File file;
+        bool isDead;
     } rows[] = {
-        {"alive", true, false, false},
-        {"dead", false, false, true},
-        {"copied with its directory, or seen through another file system", false, true, false},
+        {here, File::Locked, false},
+        {here, File::Free, true},
+        {here, File::Copy, false},
+        {other + host, File::Locked, false},  // a container with a boot id of its own
+        {other + host, File::Free, isOnDisk},
+        {other + host, File::Copy, false},
+        {other + " host=1", File::Free, false},
+        {other, File::Free, false},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.what);
-        PutMember(member, "");
-        const std::string path = locks_ + "/" + member;
-        const Descriptor holder(open(path.c_str(), O_RDWR | O_CLOEXEC));
+        SCOPED_TRACE(row.host + " " + std::to_string(static_cast<int>(row.file)));
+        PutMember("M00007.lck", "");
+        const Descriptor holder(open((locks_ + "/M00007.lck").c_str(), O_RDWR | O_CLOEXEC));
         struct flock whole = {};
         whole.l_type = F_WRLCK;
-        ASSERT_TRUE(!row.isLocked || fcntl(holder.Get(), F_OFD_SETLK, &whole) == 0);
+        ASSERT_TRUE(row.file != File::Locked || fcntl(holder.Get(), F_OFD_SETLK, &whole) == 0);
         struct stat status;
         ASSERT_EQ(fstat(holder.Get(), &status), 0);
-        PutMember(member, "AAAAAAAAAAAAAAAA 7-5(qev) 1 X 5 boot=" + boot_ +
-                              " pidns=1 file=" + std::to_string(status.st_dev) + ":" +
-                              std::to_string(status.st_ino + row.isCopy));
+        const ino_t inode = status.st_ino + (row.file == File::Copy ? 1 : 0);
+        PutMember("M00007.lck", "AAAAAAAAAAAAAAAA 7-5(qev) 1 X 5 pidns=1" + row.host + " file=" +
+                                    std::to_string(status.st_dev) + ":" + std::to_string(inode));
         EXPECT_EQ(FileLock_GetLocalHolder(path_, FileLockMode::Shared),
-                  row.isLocked ? std::optional(0) : std::nullopt);
-        EXPECT_EQ(Lock(FileLockMode::Exclusive) != nullptr, row.isFree);
+                  row.file == File::Locked ? std::optional(0) : std::nullopt);
+        EXPECT_EQ(Lock(FileLockMode::Exclusive) != nullptr, row.isDead);
         std::filesystem::remove_all(locks_);
     }
 }
