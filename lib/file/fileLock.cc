@@ -53,10 +53,9 @@
 #include "lib/unicode/unicode.h"
 #include "lib/user/msgList.h"
 
-// The member file of a lock that is held or waited for.
 struct FileLockToken {
     std::string memberFile;  // empty for a shared lock on media that can't be written
-    FileIODescriptor held;   // the file, where its lock tells other containers that we live
+    FileIODescriptor held;   // the same file, as long as its own lock shows that we live
 };
 
 namespace {
@@ -534,7 +533,7 @@ class Attempt {
     std::string entryDirectory_;
     std::string entryFile_;
     std::string memberFile_;
-    FileIODescriptor held_;  // as the token's
+    FileIODescriptor held_;  // for the token
 };
 
 int Attempt::EnsureLockDirectory() {

@@ -27,6 +27,9 @@ std::optional<std::string> FileLockProcessSignature(pid_t pid);
 // Whether the process of such a text still runs: its id may have been given to another one since.
 bool FileLockValidExecutionID(const std::string& executionID);
 
+// Whether a member's holder still locks the file, as it does all its life.
+enum class FileLockHold { Unknown, Held, Abandoned };
+
 // What a member file says:
 //
 //     MACHINE EXECUTION NUMBER TYPE STARTED lc=CHECKSUM boot=BOOT pidns=NAMESPACE host=HOST
@@ -36,9 +39,8 @@ bool FileLockValidExecutionID(const std::string& executionID);
 // shared one; STARTED the start time in EXECUTION, or 0. CHECKSUM is the Djb2 hash of
 // the lock directory's path when the file was written. The rest is missing where the host doesn't
 // tell it, and in the members of older versions; readers ignore settings that they don't know. HOST
-// is the installation's id. DEVICE and INODE are the member file's own: it is locked as long as the
-// holder lives, and a copy of it isn't.
-enum class FileLockHold { Unknown, Held, Abandoned };
+// is the installation's id. DEVICE and INODE are the member file's own, when its holder has locked
+// it: a copy of it isn't locked.
 struct FileLockMember {
     std::string machineID;
     std::string executionID;
@@ -49,7 +51,7 @@ struct FileLockMember {
     std::string pidNamespace;
     std::string installationID;
     std::string fileID;
-    FileLockHold hold = FileLockHold::Unknown;  // of the file; not part of its text
+    FileLockHold hold = FileLockHold::Unknown;  // not part of the text
 };
 inline constexpr size_t kFileLockMemberSize = 512;
 
@@ -61,8 +63,7 @@ std::vector<std::string_view> FileLockSplitMember(std::string_view text);  // at
 // Locks an open member file for the life of the descriptor, and tells its DEVICE:INODE. Empty where
 // that can't be relied on.
 std::string FileLockHoldMember(const FileIODescriptor& file);
-// Whether the holder still has that lock, which the host's end ends too. Unknown of a copy and of
-// other hosts.
+// Unknown of a copy, and of other hosts.
 FileLockHold FileLockGetHold(const FileLockMember& member, const FileIODescriptor& file);
 
 // Whether the member's process id is to be looked up here: it counts in one pid namespace of one

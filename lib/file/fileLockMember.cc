@@ -124,7 +124,8 @@ std::string FileID(const FileIODescriptor& file) {
 
 // Whether a member that is where it was written is this host's own, whatever its name was then.
 // File systems that other hosts may share, and some others, have no device: hosts that were copied
-// with their installation could take each other for themselves there.
+// with their installation could take each other for themselves there. The hosts of a cluster, whose
+// file systems have one, are installed each by itself.
 bool IsFromBeforeBoot(const FileLockMember& member, const FileIODescriptor& file) {
     struct stat status;
     return !member.bootID.empty() && !FileLockBootID().empty() && !member.installationID.empty() &&
