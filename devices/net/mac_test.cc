@@ -444,6 +444,8 @@ class TapNetwork : public HostNetwork {
         if (access("/dev/net/tun", R_OK | W_OK) != 0 || system("ip link >/dev/null") != 0) {
             GTEST_SKIP() << "needs /dev/net/tun and the ip command";
         }
+        // New devices would send frames of their own.
+        std::ofstream("/proc/sys/net/ipv6/conf/default/disable_ipv6") << 1;
     }
     void TearDown() override {
         HostNetwork::TearDown();
