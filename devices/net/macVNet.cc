@@ -24,6 +24,7 @@ namespace {
 constexpr uint32_t kReadPollFlags = PollFlagPeriodic | PollFlagRemoveAtPowerOff | PollFlagRead;
 constexpr int64_t kPeriodicPollUs = 10'000;
 constexpr int64_t kReceiveRetryUs = 10'000;
+constexpr int64_t kRenewRetryUs = 1'000'000;
 constexpr int kMaxDrainedFrames = 4096;  // more than the host queues, but an end under a flood
 
 constexpr int32_t kDefaultDelayUs = 100'000;
@@ -93,7 +94,8 @@ void OnRested(void* data);
         wanted = ReceivePoll::Resting;
     }
     if (wanted == ReceivePoll::Resting) {
-        Poll_CallbackRTime(OnRested, adapter, kReceiveRetryUs, false, adapter->callbacks.lock);
+        Poll_CallbackRTime(OnRested, adapter, state.port->isLost ? kRenewRetryUs : kReceiveRetryUs,
+                           false, adapter->callbacks.lock);
     }
     state.receivePoll = wanted;
 }
@@ -143,8 +145,12 @@ void OnReadable(void* data) {
 // Frames that found no room have left the descriptor, and wait in the port.
 void OnRested(void* data) {
     auto* const adapter = static_cast<MACAdapter*>(data);
+    MACVNetPort* const port = StateOf(adapter).port.get();
+    if (port->isLost) {
+        MACVNetPort_Renew(port);
+    }
     MACVNetSetReceivePoll(adapter, ReceivePoll::Waiting);
-    if (MACVNetPort_HasFrames(*StateOf(adapter).port)) {
+    if (MACVNetPort_HasFrames(*port)) {
         OnReadable(adapter);
     }
 }

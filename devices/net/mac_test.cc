@@ -703,6 +703,28 @@ TEST_F(TapNetwork, FramesReadAheadAreNotForgotten) {
     EXPECT_NE(timers.front().delayUs, 10'000);
 }
 
+TEST_F(TapNetwork, GoesOnWhenTheAdministratorHasRestartedTheNetwork) {
+    Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
+    Start({{"connectionType", "hostonly"}});
+    Ip("link del vmnet1-0 && ip link del vmnet1");
+    Pass(0);
+    ASSERT_EQ(timers.size(), 1u);
+    EXPECT_EQ(timers.front().delayUs, 1'000'000);
+    // The port mustn't be first to make its device.
+    for (const char* step :
+         {"link add vmnet1 type bridge", "tuntap add vmnet1-0 mode tap", "link set vmnet1 up"}) {
+        Ip(step);
+        Pass(1000);
+        Pass(1000);
+    }
+    const Frame frame = TestFrame_Plain(kTestGuestMAC, 60);
+    Inject(frame);
+    EXPECT_EQ(Await(kPlainType), frame);
+    EXPECT_EQ(Send(frame), 60);
+    mac_.reset();
+    Ip("link del vmnet1-0 && ip link del vmnet1");
+}
+
 TEST_F(TapNetwork, ReportsAnAddressInUseOnce) {
     Start({{"connectionType", "hostonly"}});
     const MACAdapterPtr second = Create(1, {{"networkName", "VMnet1"}});

@@ -44,6 +44,10 @@ class VNetHostPort {
     virtual void Receive(std::span<VNetHostFrame> buffers) = 0;
     // Sends the frames in their order, and sets each one's result.
     virtual void Send(std::span<VNetHostFrame> frames) = 0;
+    // Where the host has deleted the port's device (the results are -EBADFD), takes the one that
+    // has come in its place. GetDataFd may change, so nobody may be polling it. False when there is
+    // none yet.
+    virtual bool Renew() { return false; }
     // False when it took the program's own rights: the user may then not see the traffic of others.
     virtual bool IsOpenedAsUser() const = 0;
 

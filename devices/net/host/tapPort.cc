@@ -97,6 +97,15 @@ Tap OpenFreeTap(const std::string& network, Rights rights) {
     return {.error = tap.error};
 }
 
+// With the rights that the first device took.
+Tap OpenTapWith(const std::string& network, Rights rights) {
+    if (rights == Rights::User) {
+        return OpenFreeTap(network, rights);
+    }
+    const RootScope root;
+    return OpenFreeTap(network, rights);
+}
+
 bool HostHasLink(const std::string& name) {
     const auto links = Netlink_ListLinks();
     return links && std::ranges::find(*links, name, &NetlinkLink::name) != links->end();
@@ -207,6 +216,21 @@ class TapPort : public VNetHostPort {
         calls_.Run(IOCB_CMD_PREAD, tap_.fd.Get(), buffers);
     }
 
+    // An administrator who restarts a network deletes its devices, and makes them again before the
+    // bridge is up. A device that was made for this port meanwhile would be in the way.
+    bool Renew() override {
+        const std::optional<Survey> survey = TakeSurvey();
+        if (!survey || !survey->bridgeIsUp) {
+            return false;
+        }
+        Tap tap = OpenTapWith(network_, rights_);
+        if (!tap.fd) {
+            return false;
+        }
+        tap_ = std::move(tap);
+        return true;
+    }
+
     // Every change of any interface wakes the descriptor; TakeEvent then looks at the whole.
     Descriptor OpenEvents() override {
         Descriptor events(
@@ -258,6 +282,7 @@ class TapPort : public VNetHostPort {
     struct Survey {
         VNetBridgeStatus status;
         VNetLinkEvent link;
+        bool bridgeIsUp;
     };
 
     // The link follows the carrier of the bridge's real interfaces. Where there are none, it is up
@@ -273,7 +298,7 @@ class TapPort : public VNetHostPort {
         const auto bridge = std::ranges::find(*links, network_, &NetlinkLink::name);
         if (bridge == links->end()) {
             const auto tap = std::ranges::find(*links, tap_.name, &NetlinkLink::name);
-            return Survey{VNetBridgeStatus::NotRunning, {isUp(tap), 0}};
+            return Survey{VNetBridgeStatus::NotRunning, {isUp(tap), 0}, false};
         }
         int numUplinks = 0;
         std::vector<uint32_t> running;
@@ -286,15 +311,18 @@ class TapPort : public VNetHostPort {
             }
         }
         if (running.empty()) {
-            return Survey{VNetBridgeStatus::InterfaceDown, {numUplinks == 0 && isUp(bridge), 0}};
+            return Survey{VNetBridgeStatus::InterfaceDown,
+                          {numUplinks == 0 && isUp(bridge), 0},
+                          isUp(bridge)};
         }
         return Survey{
             std::ssize(running) == numUplinks ? VNetBridgeStatus::Up : VNetBridgeStatus::SomeDown,
-            {true, running.front()}};
+            {true, running.front()},
+            true};
     }
 
     const std::string network_;
-    const Tap tap_;
+    Tap tap_;
     const Rights rights_;
     FrameCalls calls_;
     Descriptor claim_;
@@ -305,11 +333,10 @@ class TapPort : public VNetHostPort {
 
 std::unique_ptr<VNetHostPort> VNetHostPort_OpenTap(const std::string& network) {
     Rights rights = Rights::User;
-    Tap tap = OpenFreeTap(network, rights);
+    Tap tap = OpenTapWith(network, rights);
     if (tap.error == EPERM || tap.error == EACCES) {
-        const RootScope root;
         rights = Rights::Program;
-        tap = OpenFreeTap(network, rights);
+        tap = OpenTapWith(network, rights);
     }
     if (!tap.fd) {
         ReportNoTap(network, tap.error);
