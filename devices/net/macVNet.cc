@@ -62,6 +62,7 @@ struct MACVNetState : MACBackendState {
     bool eventPollRegistered = false;
     bool periodicPollRegistered = false;
 
+    bool followsHost = false;  // the guest's link does
     LSPState lspState = LSP_UP;
     int32_t downHoldUs = 0, downDelayUs = 0, upHoldUs = 0, upDelayUs = 0;  // of the machine's time
     uint32_t lastEventAdapter = UINT32_MAX;  // the host's interface that last lost its link
@@ -245,9 +246,9 @@ LSPState AfterHostDown(MACAdapter* adapter, uint32_t hostAdapter) {
 
 void MACVNetLinkStateEventHandler(void* data) {
     auto* const adapter = static_cast<MACAdapter*>(data);
-    const std::optional<VNetLinkEvent> event =
-        MACVNetPort_ReceiveEvent(StateOf(adapter).port.get());
-    if (!event) {
+    const MACVNetState& state = StateOf(adapter);
+    const std::optional<VNetLinkEvent> event = MACVNetPort_ReceiveEvent(state.port.get());
+    if (!event || !state.followsHost) {
         return;
     }
     Log("VNET: %s: event, up:%d, adapter:%d\n", __func__, event->up,
@@ -565,7 +566,7 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
         ReportUnopenedPort(adapter, device->name);
         return false;
     }
-    const bool propagates = StartPropagation(adapter, *device, state.get());
+    state->followsHost = StartPropagation(adapter, *device, state.get());
     const std::optional<VNetBridgeStatus> bridge = MACVNetPort_GetBridgeStatus(state->port.get());
     if (!bridge) {
         Msg_AppendFormatted(
@@ -573,7 +574,7 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
             device->name.c_str(), Err_LastErrnoString());
         return false;
     }
-    if (propagates) {
+    if (state->followsHost) {
         const bool up =
             device->type == VNetConnectionType::HostOnly || bridge == VNetBridgeStatus::Up;
         state->lspState = up ? LSP_UP : LSP_DOWN;
@@ -581,6 +582,10 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
     } else if (device->type == VNetConnectionType::Bridged &&
                !ReportBridgeStatus(*bridge, device->name.c_str())) {
         return false;
+    }
+    if (!state->followsHost && *bridge != VNetBridgeStatus::NotRunning &&
+        !MACVNetPort_EnableEvents(state->port.get())) {
+        Log("VNET: 'ethernet%d' won't notice a new bridge.\n", adapter->index);
     }
     if (deviceName != nullptr) {
         *deviceName = device->name;

@@ -23,11 +23,13 @@
 #include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/encoding/checksum.h"
+#include "lib/netdetect/netlink.h"
 #include "qev/main/config/uuidQEV.h"
 #include "qev/main/pollQEV.h"
 
 using adapterGuest::wire;
 using machineTest::timers;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -706,10 +708,19 @@ TEST_F(TapNetwork, FramesReadAheadAreNotForgotten) {
 TEST_F(TapNetwork, GoesOnWhenTheAdministratorHasRestartedTheNetwork) {
     Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
     Start({{"connectionType", "hostonly"}});
+    const auto masterOfTap = [] {
+        const auto links = Netlink_ListLinks();
+        return std::ranges::find(*links, "vmnet1-0", &NetlinkLink::name)->master;
+    };
+    Ip("link del vmnet1");
+    EXPECT_EQ(masterOfTap(), 0);
+    Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
+    Pass(0);
+    EXPECT_EQ(masterOfTap(), static_cast<int>(if_nametoindex("vmnet1")));
+
     Ip("link del vmnet1-0 && ip link del vmnet1");
     Pass(0);
-    ASSERT_EQ(timers.size(), 1u);
-    EXPECT_EQ(timers.front().delayUs, 1'000'000);
+    EXPECT_THAT(timers, Contains(testing::Field(&machineTest::Timer::delayUs, 1'000'000)));
     // The port mustn't be first to make its device.
     for (const char* step :
          {"link add vmnet1 type bridge", "tuntap add vmnet1-0 mode tap", "link set vmnet1 up"}) {
@@ -718,8 +729,13 @@ TEST_F(TapNetwork, GoesOnWhenTheAdministratorHasRestartedTheNetwork) {
         Pass(1000);
     }
     const Frame frame = TestFrame_Plain(kTestGuestMAC, 60);
-    Inject(frame);
-    EXPECT_EQ(Await(kPlainType), frame);
+    Frame received;
+    for (int i = 0; i < 1000 && received.empty(); i++) {  // the kernel notes a carrier a bit late
+        Inject(frame);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        received = Receive();
+    }
+    EXPECT_EQ(received, TestFrame_AsReceived(frame));
     EXPECT_EQ(Send(frame), 60);
     mac_.reset();
     Ip("link del vmnet1-0 && ip link del vmnet1");

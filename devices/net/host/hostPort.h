@@ -52,7 +52,8 @@ class VNetHostPort {
     virtual bool IsOpenedAsUser() const = 0;
 
     // A descriptor that becomes readable when the link may have changed, and is so at first; none
-    // on failure, with errno. TakeEvent reads it, and is empty when the link is as it was.
+    // on failure, with errno. TakeEvent reads it, and is empty when the link is as it was. It also
+    // joins the network's bridge if that has been made anew.
     virtual Descriptor OpenEvents() = 0;
     virtual std::optional<VNetLinkEvent> TakeEvent(int eventFd) = 0;
     virtual std::optional<VNetBridgeStatus> GetBridgeStatus() = 0;  // empty on failure, with errno

@@ -97,13 +97,14 @@ Tap OpenFreeTap(const std::string& network, Rights rights) {
     return {.error = tap.error};
 }
 
-// With the rights that the first device took.
-Tap OpenTapWith(const std::string& network, Rights rights) {
-    if (rights == Rights::User) {
-        return OpenFreeTap(network, rights);
+// Calls a function with the rights that a port's device has taken.
+template <typename Function>
+auto With(Rights rights, const Function& function) {
+    std::optional<RootScope> root;
+    if (rights == Rights::Program) {
+        root.emplace();
     }
-    const RootScope root;
-    return OpenFreeTap(network, rights);
+    return function();
 }
 
 bool HostHasLink(const std::string& name) {
@@ -220,10 +221,10 @@ class TapPort : public VNetHostPort {
     // bridge is up. A device that was made for this port meanwhile would be in the way.
     bool Renew() override {
         const std::optional<Survey> survey = TakeSurvey();
-        if (!survey || !survey->bridgeIsUp) {
+        if (!survey || survey->bridge == 0) {
             return false;
         }
-        Tap tap = OpenTapWith(network_, rights_);
+        Tap tap = With(rights_, [this] { return OpenFreeTap(network_, rights_); });
         if (!tap.fd) {
             return false;
         }
@@ -254,6 +255,11 @@ class TapPort : public VNetHostPort {
         while (recv(eventFd, &unread, sizeof unread, 0) >= 0 || errno == ENOBUFS) {
         }
         const std::optional<Survey> survey = TakeSurvey();
+        // A restarted network has another bridge.
+        if (survey && survey->bridge != 0 && survey->bridge != bridge_) {
+            bridge_ = survey->bridge;
+            With(rights_, [this] { return BringUp(tap_.name, network_); });
+        }
         if (!survey || (reported_ && reported_->up == survey->link.up)) {
             return {};
         }
@@ -282,7 +288,7 @@ class TapPort : public VNetHostPort {
     struct Survey {
         VNetBridgeStatus status;
         VNetLinkEvent link;
-        bool bridgeIsUp;
+        int bridge;  // its index if it is up, else 0
     };
 
     // The link follows the carrier of the bridge's real interfaces. Where there are none, it is up
@@ -298,7 +304,7 @@ class TapPort : public VNetHostPort {
         const auto bridge = std::ranges::find(*links, network_, &NetlinkLink::name);
         if (bridge == links->end()) {
             const auto tap = std::ranges::find(*links, tap_.name, &NetlinkLink::name);
-            return Survey{VNetBridgeStatus::NotRunning, {isUp(tap), 0}, false};
+            return Survey{VNetBridgeStatus::NotRunning, {isUp(tap), 0}, 0};
         }
         int numUplinks = 0;
         std::vector<uint32_t> running;
@@ -313,12 +319,12 @@ class TapPort : public VNetHostPort {
         if (running.empty()) {
             return Survey{VNetBridgeStatus::InterfaceDown,
                           {numUplinks == 0 && isUp(bridge), 0},
-                          isUp(bridge)};
+                          isUp(bridge) ? bridge->index : 0};
         }
         return Survey{
             std::ssize(running) == numUplinks ? VNetBridgeStatus::Up : VNetBridgeStatus::SomeDown,
             {true, running.front()},
-            true};
+            bridge->index};
     }
 
     const std::string network_;
@@ -326,6 +332,7 @@ class TapPort : public VNetHostPort {
     const Rights rights_;
     FrameCalls calls_;
     Descriptor claim_;
+    int bridge_ = 0;  // that the device has joined
     std::optional<VNetLinkEvent> reported_;
 };
 
@@ -333,10 +340,10 @@ class TapPort : public VNetHostPort {
 
 std::unique_ptr<VNetHostPort> VNetHostPort_OpenTap(const std::string& network) {
     Rights rights = Rights::User;
-    Tap tap = OpenTapWith(network, rights);
+    Tap tap = OpenFreeTap(network, rights);
     if (tap.error == EPERM || tap.error == EACCES) {
         rights = Rights::Program;
-        tap = OpenTapWith(network, rights);
+        tap = With(rights, [&] { return OpenFreeTap(network, rights); });
     }
     if (!tap.fd) {
         ReportNoTap(network, tap.error);
