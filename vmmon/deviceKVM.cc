@@ -393,8 +393,8 @@ ClockSample SampleClocks() {
     return best;
 }
 
-// The measurement begins with the process, whose start takes longer than it needs. After a long time
-// the host may have slept, which sets many TSCs back.
+// The measurement begins with the process, whose start takes longer than it needs. After a long
+// time the host may have slept, which sets many TSCs back.
 const ClockSample firstSample = SampleClocks();
 
 long MeasureTSCkHz() {
