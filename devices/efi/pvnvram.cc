@@ -664,7 +664,7 @@ PvNvramMatch FindInDb(SecureBootVariableIndex database, const EFIGuid& type,
     const auto content = variable == nullptr ? std::nullopt : NvVar_ParseContent(*variable);
     PvNvramMatch found;
     if (content) {
-        // What stands before the damage in a damaged database counts: it may revoke.
+        // What comes before the damage in a damaged database counts: it may revoke.
         (void)SigList_Walk(content->data, &type,
                            [&](const SigList&, std::span<const uint8_t> signature) {
                                if (!matches(signature.subspan(kSigOwnerSize))) {

@@ -28,7 +28,7 @@ constexpr uint64_t kTagSSE = kTagValid << 3;
 
 constexpr uint32_t kAllExceptionsMasked = 0x1F80;
 
-// Stands behind a site's instruction.
+// Comes behind a site's instruction.
 void EndSite(CPU& cpu, const Instruction& in) { cpu.RIP() += in.start; }
 
 // Code, data and stack of 4 GiB from 0 on, with all rights.
