@@ -714,7 +714,7 @@ bool PvNvram_RecordAuthority(SecureBootVariableIndex database, std::span<const u
     if (database == SECURE_BOOT_STATE) {
         return true;
     }
-    // As it enters the event log of a TPM.
+    // The variable holds the record that enters the event log of a TPM.
     const SecureBootVariable& key = secureBootVariables[database];
     Payload event;
     Append(&event, key.vendor);

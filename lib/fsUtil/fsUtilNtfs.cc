@@ -64,7 +64,7 @@ enum SystemRecord : uint64_t {
     RECORD_BITMAP = 6,
 };
 
-// As they are logged.
+// The log has these numbers.
 enum class Failure : uint32_t {
     None = 0,
     BadArgument = 0x8000,
