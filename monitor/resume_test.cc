@@ -538,6 +538,20 @@ TEST_P(Resume, APreparedSnapshotHoldsTheMemoryOfTheStun) {
     }
 }
 
+// With its pauses, it would take minutes to save the memory. A stun would complete that at once.
+TEST_P(ResumeOnOneEngine, WhoeverAwaitsTheEndOfASaveGetsItWhileTheGuestRuns) {
+    const auto awaitEnd = [] {
+        Checkpoint_AwaitLazy([] {
+            Log("Awaited: %d\n", Checkpoint_IsLazySaving());
+            guestWaits = false;
+        });
+    };
+    Configure("mainMem.ioWait = 100000\n");
+    EXPECT_EQ(Play({{{'H', TakeLazySnapshot}, {'I', awaitEnd}, {'J', awaitEnd}}}), kAlphabet);
+    EXPECT_THAT(LinesWith("Awaited: "), ElementsAre("0", "0"));
+    EXPECT_THAT(LinesWith("Completing pending"), IsEmpty());
+}
+
 // What it has written would keep a full disk full.
 TEST_P(ResumeOnOneEngine, ASnapshotThatFailsInTheBackgroundLeavesNoMemoryFile) {
     const auto fillDisk = [] {

@@ -37,6 +37,7 @@ namespace {
 
 constexpr uint64_t kProtectedTogether = 8192;  // pages
 constexpr uint32_t kProtectingThreads = 8;
+constexpr uint64_t kWritebackPages = 2048;
 
 enum class Direction { None, Save, Restore, Prefetch };
 enum class Outcome { Fine, Aborted, IOError, Cancelled };  // only the first change counts
@@ -71,8 +72,10 @@ struct Progress {
     uint32_t numUsers = 0;  // threads that work on a block without the lock
     uint64_t pagesDone = 0;
     uint64_t pagesReported = 0;
+    uint64_t pagesOnTheirWay = 0;  // to the disk, of those that are done
     bool reportScheduled = false;
     bool stop = false;
+    bool hurries = false;
     Outcome outcome = Outcome::Fine;
     ObjLibError error = OBJLIB_SUCCESS;
 };
@@ -89,9 +92,9 @@ struct Preparation {
 struct Engine {
     const std::unique_ptr<MXUserExclLock> lock{
         MXUser_CreateExclLock("mainMemCptLock", kMonitorLeafRank)};
-    // Signalled when a block, the outcome or `stop` has changed; and only for `stop`.
+    // Signalled when a block, the outcome or `stop` has changed; and for the end of a pause.
     const std::unique_ptr<MXUserCondVar> changed{MXUser_CreateCondVarExclLock(lock.get())};
-    const std::unique_ptr<MXUserCondVar> stopping{MXUser_CreateCondVarExclLock(lock.get())};
+    const std::unique_ptr<MXUserCondVar> pauseEnds{MXUser_CreateCondVarExclLock(lock.get())};
     WorkerGroup* workers = nullptr;
     Transfer transfer;
     Progress progress;
@@ -384,7 +387,7 @@ void StopWorkers() {
     {
         const ExclLockScope lock(Lock());
         GetProgress().stop = true;
-        MXUser_BroadcastCondVar(GetEngine().stopping.get());
+        MXUser_BroadcastCondVar(GetEngine().pauseEnds.get());
         AnnounceChange();
     }
     if (transfer.numWorkers != 0) {
@@ -469,6 +472,38 @@ void MainMemCptCompleted() {
 // One is enough to write what the guest has been made to copy.
 uint32_t NumWorkers() { return GetTransfer().maxBufferedBlocks != 0 ? 1 : mmCptCfg.numWorkers; }
 
+// The host would keep what it can, and write it all at the end, while the guest's own disk waits.
+void KeepDiskBusy() {
+    Progress& progress = GetProgress();
+    if (GetTransfer().direction == Direction::Save &&
+        progress.pagesDone - progress.pagesOnTheirWay >= kWritebackPages) {
+        progress.pagesOnTheirWay = progress.pagesDone;
+        const UnlockedScope unlocked;
+        MainMemImage_StartWriteback(GetTransfer().image, 0, MainMemNumBytes());
+    }
+}
+
+// What is left then is done by the main thread, for which the guest may have to wait.
+void EndSaveAhead() {
+    const Progress& progress = GetProgress();
+    const Transfer& transfer = GetTransfer();
+    const bool whole = progress.outcome == Outcome::Fine && progress.pagesDone == MainMemNumPages();
+    ObjLibError error = OBJLIB_SUCCESS;
+    {
+        const UnlockedScope unlocked;
+        for (uint64_t page = 0; page < MainMemNumPages(); page += kProtectedTogether) {
+            const uint64_t count = std::min(kProtectedTogether, MainMemNumPages() - page);
+            static_cast<void>(transfer.trap->Unprotect(page, count));  // ends with the trap, too
+        }
+        if (whole) {
+            error = ObjLib_Sync(transfer.image.Get());
+        }
+    }
+    if (ObjLib_Failed(error)) {
+        SetOutcome(Outcome::IOError, error);
+    }
+}
+
 void MainMemCptLazyIO(void*) {
     const ExclLockScope lock(Lock());
     const Progress& progress = GetProgress();
@@ -477,12 +512,16 @@ void MainMemCptLazyIO(void*) {
     for (uint32_t batch = 0; !progress.stop;) {
         const Step step = DoNextBlock();
         if (step == Step::Finished) {
+            if (GetTransfer().direction == Direction::Save) {
+                EndSaveAhead();
+            }
             break;
         }
+        KeepDiskBusy();
         ScheduleReport();
         if (step == Step::Leisurely && ++batch % mmCptCfg.batchBlocks == 0 && !progress.stop &&
-            mmCptCfg.ioWaitMs != 0) {
-            MXUser_TimedWaitCondVarExclLock(Lock(), GetEngine().stopping.get(), mmCptCfg.ioWaitMs);
+            !progress.hurries && mmCptCfg.ioWaitMs != 0) {
+            MXUser_TimedWaitCondVarExclLock(Lock(), GetEngine().pauseEnds.get(), mmCptCfg.ioWaitMs);
         }
     }
     Log("MainMem: End lazy IO (%lu done, sync = %d, error = %d).\n", progress.pagesDone,
@@ -849,6 +888,12 @@ void MainMemCptStartWorkers() {
         Worker_Dispatch(engine.workers, Worker_NewTag(), MainMemCptLazyIO, nullptr,
                         MainMemCptWorkerDone, nullptr);
     }
+}
+
+void MainMemCpt_Hurry() {
+    const ExclLockScope lock(Lock());
+    GetProgress().hurries = true;
+    MXUser_BroadcastCondVar(GetEngine().pauseEnds.get());
 }
 
 void MainMemCptFinishBlocks(uint64_t firstPage, uint64_t numPages) {

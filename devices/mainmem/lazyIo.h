@@ -36,6 +36,8 @@ void MainMemCpt_BeginPrefetch(const MainMemBitmap& urgent);
 
 // The guest is about to run.
 void MainMemCptStartWorkers();
+// Somebody waits for the end: there are no more pauses.
+void MainMemCpt_Hurry();
 
 extern std::atomic<bool> mainMemLazyActive;
 void MainMemCptFinishBlocks(uint64_t firstPage, uint64_t numPages);

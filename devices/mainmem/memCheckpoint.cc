@@ -379,6 +379,8 @@ bool MainMem_ProtectAhead() {
            MainMemCpt_ProtectAhead();
 }
 
+void MainMem_HurryLazy() { MainMemCpt_Hurry(); }
+
 const CheckpointGroupOps kMainMemCheckpointOps = {
     .checkpoint = MainMemCheckpoint,
     .sync = Sync,

@@ -4,6 +4,7 @@
 #include "lib/mirraneMsg/jolTranslate.h"
 #include "lib/user/msg.h"
 #include "qev/automation/automationInt.h"
+#include "qev/checkpoint/save.h"
 #include "qev/snapshot/consolidate.h"
 #include "qev/snapshot/take.h"
 
@@ -153,8 +154,7 @@ JolError VMAutomation_ConsolidateSnapshot(VMAutomationCommand* command, JolCurso
 
 // ---- Removing --------------------------------------------------------------------------------
 
-JolError VMAutomationRemoveSnapshotImpl(uint64_t id, uint32_t options,
-                                        std::span<const int32_t> uids) {
+void VMAutomationRemoveSnapshotImpl(uint64_t id, uint32_t options, std::span<const int32_t> uids) {
     const bool removeChildren = (options & REMOVE_CHILDREN) != 0;
     const SnapshotError error = SnapshotQEV_Delete(
         uids, removeChildren ? SnapshotChildren::Delete : SnapshotChildren::Keep);
@@ -162,12 +162,11 @@ JolError VMAutomationRemoveSnapshotImpl(uint64_t id, uint32_t options,
         __func__, uids.front(), uids.size(), Snapshot_Err2String(error), error.type,
         static_cast<unsigned long>(error.libraryError), removeChildren);
     if (const JolError result = Translate(error); result != JOL_OK) {
-        return result;
+        return Answer(id, result);
     }
     SendUpdate(id);
     if ((options & REMOVE_WITHOUT_CONSOLIDATING) != 0) {
-        Answer(id, JOL_OK);
-        return JOL_OK;
+        return Answer(id, JOL_OK);
     }
     Log("%s: Start SnapshotQEV_Consolidate\n", __func__);
     if (const VMAutomationCommand* const command = VMAutomationFindCommand(id);
@@ -175,13 +174,17 @@ JolError VMAutomationRemoveSnapshotImpl(uint64_t id, uint32_t options,
         VMAutomation_SendStageEvent(*command, VMAutomationStage::Consolidating);
     }
     Consolidate(id);  // also when the client has gone
+}
+
+JolError Remove(uint64_t id, uint32_t options, std::vector<int32_t> uids) {
+    Checkpoint_AwaitLazy([=] { VMAutomationRemoveSnapshotImpl(id, options, uids); });
     return JOL_OK;
 }
 
 JolError VMAutomation_RemoveSnapshot(VMAutomationCommand* command, JolCursor* body) {
     const auto options = JolMsg_Read<uint32_t>(body);
     const auto uid = JolMsg_Read<int32_t>(body);
-    return VMAutomationRemoveSnapshotImpl(command->id, options, {&uid, 1});
+    return Remove(command->id, options, {uid});
 }
 
 // Fails unless the body has them all.
@@ -199,9 +202,8 @@ JolError VMAutomation_RemoveBulkSnapshot(VMAutomationCommand* command, JolCursor
     if (count < 1 || count > kMaxCount) {
         return JOL_E_INVALID_ARG;
     }
-    const std::vector<int32_t> uids = ReadNumbers(body, static_cast<size_t>(count));
-    return body->error != JOL_OK ? body->error
-                                 : VMAutomationRemoveSnapshotImpl(command->id, options, uids);
+    std::vector<int32_t> uids = ReadNumbers(body, static_cast<size_t>(count));
+    return body->error != JOL_OK ? body->error : Remove(command->id, options, std::move(uids));
 }
 
 // ---- Describing ------------------------------------------------------------------------------

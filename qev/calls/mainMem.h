@@ -26,5 +26,7 @@ bool MainMem_IsPageFile(const std::string& path);
 // would be paused. True when there is more to do. Call it without the virtual machine's lock, which
 // the guest may need. If another stun comes first, the work has been in vain, but does no harm.
 bool MainMem_ProtectAhead();
+// A lazy save or restore goes on without the pauses that leave the disk to the guest.
+void MainMem_HurryLazy();
 
 extern uint64_t pmemSize;  // bytes of the guest's persistent memory

@@ -36,6 +36,9 @@ void CheckpointClearGroups();
 int32_t CheckpointCallLocked(const CheckpointGroup& group,
                              int32_t (*function)(CheckpointState* state, void* data));
 
+// The background part of a save or restore has ended.
+void CheckpointLazyEnded();
+
 // --- The record ---
 
 // Data versions. Saves write the oldest one that describes the machine.
@@ -72,7 +75,7 @@ struct CheckpointState {
     void* stunData = nullptr;
     bool stunFailed = false;     // the machine is on its way back to running
     int spaceMessage = 0;        // shown while the disks can't be opened for lack of space
-    bool hintDelivered = false;  // the storage has been told that the files stand still
+    bool hintDelivered = false;  // the storage has been told that the files don't change
     std::vector<CheckpointStunNotifierFn> stunNotifiers;
 
     CheckpointSaveRequest save;   // the last one
@@ -89,6 +92,7 @@ struct CheckpointState {
     uint32_t numPending = 0;  // groups
     bool lazyCancelled = false;
     bool lazyFailed = false;
+    std::vector<std::function<void()>> lazyWaiters;  // for its end
 };
 
 // The record of the one machine. It is as new while there is none.

@@ -306,6 +306,7 @@ void Checkpoint_LazyRestoreDone(int32_t result) {
     }
     CheckpointProgress_End();
     state.lazy = CheckpointLazy::None;
+    CheckpointLazyEnded();
     if (!state.awaitsGuest) {
         CheckpointClearRestoreFile();
     }

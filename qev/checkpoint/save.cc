@@ -227,6 +227,7 @@ void Checkpoint_LazySaveDone(int32_t groupResult) {
     }
     CheckpointProgress_End();
     state.lazy = CheckpointLazy::None;
+    CheckpointLazyEnded();
     if (Checkpoint_IsSaving()) {  // the caller of the save is still at work
         state.dumper.reset();
         return;
@@ -249,7 +250,9 @@ void Checkpoint_FinishLazy(bool cancel, bool poweringOff) {
         return;
     }
     state.lazyCancelled |= cancel;
-    CheckpointProgress_Block();
+    if (!poweringOff || !Checkpoint_IsLazyRestoring()) {  // else nobody needs the rest
+        CheckpointProgress_Block();
+    }
     CheckpointForEachGroup([&](const CheckpointGroup& group) {
         VERIFY(group.ops.finishLazy == nullptr ||
                group.ops.finishLazy(&state, group.data, cancel, poweringOff) == CHECKPOINT_DONE);
@@ -266,6 +269,26 @@ bool Checkpoint_CancelLazy() {
     return true;
 }
 
+void Checkpoint_AwaitLazy(std::function<void()> then) {
+    if (state.lazy == CheckpointLazy::None) {
+        return then();
+    }
+    MainMem_HurryLazy();
+    state.lazyWaiters.push_back(std::move(then));
+}
+
+void CheckpointLazyEnded() {
+    const auto resume = [](void*) {
+        for (std::function<void()>& then : std::exchange(state.lazyWaiters, {})) {
+            Checkpoint_AwaitLazy(std::move(then));  // the one before may have begun another save
+        }
+    };
+    if (!state.lazyWaiters.empty()) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, resume,
+                             nullptr, PollRTime, 0, nullptr) == PollSuccess);
+    }
+}
+
 bool Checkpoint_IsLazySaving() { return state.lazy == CheckpointLazy::Save; }
 bool Checkpoint_IsLazyRestoring() { return state.lazy == CheckpointLazy::Restore; }
 
@@ -280,6 +303,7 @@ void Checkpoint_AbortGroups() {
         CheckpointProgress_End();
         state.lazy = CheckpointLazy::None;
         state.dumper.reset();
+        CheckpointLazyEnded();
     }
 }
 

@@ -165,7 +165,7 @@ bool TakeCancel(Device*) {
     return true;
 }
 
-void Delete(Device*, const ZoradRequest& request, int32_t uid, bool deleteChildren) {
+void DeleteNow(const ZoradRequest& request, int32_t uid, bool deleteChildren) {
     SnapshotQEVPlatformHint(true);
     const SnapshotError error =
         uid < 0 ? SnapshotError{SNAPSHOT_E_INVAL}
@@ -175,6 +175,10 @@ void Delete(Device*, const ZoradRequest& request, int32_t uid, bool deleteChildr
           "@&!*@*@(msg.snapshot.zorad.delete.error)An error occurred while deleting a snapshot: "
           "%s.");
     SnapshotQEVPlatformHint(false);
+}
+
+void Delete(Device*, const ZoradRequest& request, int32_t uid, bool deleteChildren) {
+    Checkpoint_AwaitLazy([=] { DeleteNow(request, uid, deleteChildren); });
 }
 
 void ConsolidateDone(void* data, SnapshotError error) {

@@ -1,6 +1,7 @@
 // Taking a snapshot of the running machine.
 //
-//     SnapshotQEV_TakeSnapshot    checks; the rest follows from the poll loop
+//     SnapshotQEV_TakeSnapshot    checks; the rest follows from the poll loop, when the memory of
+//                                 an earlier snapshot has been saved
 //     PrepareMemory               spares the guest a part of the stun, if the save is lazy
 //     Prepared                    quiesces the guest, if asked to, and stuns it
 //     SaveStunned                 saves the state, puts new links on the disks, unstuns
@@ -573,11 +574,14 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     }
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
-    if (request->Has(SNAPSHOT_QEV_LAZY)) {
-        Post(PrepareMemory, PollFlagNoVMLock, request);
-    } else {
-        Post(Prepared, 0, request);
-    }
+    request->awaitsStun = true;
+    Checkpoint_AwaitLazy([request] {
+        if (request->Has(SNAPSHOT_QEV_LAZY)) {
+            Post(PrepareMemory, PollFlagNoVMLock, request);
+        } else {
+            Post(Prepared, 0, request);
+        }
+    });
 }
 
 void SnapshotQEV_CancelTake(const void* data) {
