@@ -163,7 +163,7 @@ const std::string& FileLockPidNamespace() {
 
 const std::string& FileLockInstallationID() {
     static const std::string id = [] {
-        const std::string secret = ReadFirstLine("/etc/machine-id");  // not for others to read
+        const std::string secret = Hostinfo_InstallationID();  // isn't for other hosts to read
         return secret.empty() ? "" : std::to_string(Util_Djb2Hash(secret));
     }();
     return id;
