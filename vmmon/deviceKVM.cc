@@ -412,7 +412,8 @@ long MeasureTSCkHz() {
 
 // KVM knows what the host's kernel has calibrated, and tells it of a virtual CPU.
 long GetkHzEstimate(VMMonEngine* engine) {
-    if (engine != nullptr && engine->Request(kVMMonHostUnit, KVM_CREATE_VM, nullptr) == 0 &&
+    if (engine != nullptr && !engine->IsSoftware() &&
+        engine->Request(kVMMonHostUnit, KVM_CREATE_VM, nullptr) == 0 &&
         engine->Request(kVMMonMachineUnit, KVM_CREATE_VCPU, nullptr) == 0) {
         const int khz = engine->Request(0, KVM_GET_TSC_KHZ, nullptr);
         if (khz > 0) {

@@ -19,11 +19,11 @@ void VThread_Init(std::string_view name);
 const std::string& VThread_BaseName();  // empty before VThread_Init
 
 // Starts a thread that runs `fn` and then ends as with VThread_ExitThread(true). When the call
-// returns true the thread is registered and its id is in `id`, if given. On failure the result
-// is false, `id` is 0 and a message has been appended to the calling thread's pending ones. A null
-// name stands for "vthread-" and the kernel's thread id. The thread inherits the caller's signal
-// mask, without the signals that are the main thread's. Stack size 0 is the default; one that the
-// host refuses is replaced by it, with a warning.
+// returns true the thread is registered and its id is in `id`, if given, but it needn't run yet. On
+// failure the result is false, `id` is 0 and a message has been appended to the calling thread's
+// pending ones. A null name stands for "vthread-" and the kernel's thread id. The thread inherits
+// the caller's signal mask, without the signals that are the main thread's. Stack size 0 is the
+// default; one that the host refuses is replaced by it, with a warning.
 [[nodiscard]] bool VThread_CreateThread(VThreadFn fn, void* clientData, const char* name,
                                         VThreadID* id);
 [[nodiscard]] bool VThread_CreateThreadWithStackSize(VThreadFn fn, void* clientData,
