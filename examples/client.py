@@ -372,7 +372,7 @@ def main():
     parser.add_argument("--login", metavar="USER:PASSWORD", help="of the guest, for GuestOps")
     parser.add_argument("--tls", action="store_true", help="encrypt the connection")
     parser.add_argument("--move-to", metavar="[HOST:]FILE", help="of the process that takes it")
-    options = parser.parse_intermixed_args()  # options may stand before MODULE
+    options = parser.parse_intermixed_args()  # options may come before MODULE
     if options.help:
         if options.what:
             describe(options.what.partition(".")[0])

@@ -132,7 +132,7 @@ void SendCell(Cell cell) {
     terminal.column++;
 }
 
-// To the right it moves by sending again what stands there.
+// To the right it moves by sending again what is there.
 void MoveTerminal(int row, int column) {
     for (; terminal.row < row; terminal.row++) {
         SetInverse(false);

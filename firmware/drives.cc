@@ -35,7 +35,7 @@ Geometry FindGeometry(const Drive& drive) {
                     static_cast<uint8_t>(answer >> 24)};
         }
     }
-    // As SCSI adapters have always done it.
+    // SCSI adapters have always derived it from the size in this way.
     const uint32_t sectors = Min<uint64_t>(drive.blocks, UINT32_MAX);
     Geometry geometry = sectors < GiB / kSectorBytes       ? Geometry{0, 64, 32}
                         : sectors < 2 * GiB / kSectorBytes ? Geometry{0, 128, 32}
@@ -67,7 +67,7 @@ void NumberDisks() {
     }
 }
 
-// As INT 11h reports them.
+// Their number goes into the word that INT 11h reports.
 void CountFloppies() {
     constexpr uint16_t kSome = 0x1, kMoreShift = 6, kMask = 0xC1;
     const uint32_t count = Min(Drives_Count(DriveKind::Floppy), 4u);

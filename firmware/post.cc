@@ -199,7 +199,7 @@ void StartClock() {
     CMOS_Write(kClockMode, k24Hours);
 }
 
-// As INT 11h reports it, but for the floppies.
+// Makes the word that INT 11h reports, but for the floppies.
 void DescribeEquipment() {
     constexpr uint16_t kCoprocessor = 0x2, kMouse = 0x4, kText80Columns = 0x20;
     constexpr int kSerialPortsShift = 9, kParallelPortsShift = 14;

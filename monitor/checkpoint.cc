@@ -168,7 +168,7 @@ void LoadPIC(const PICShared& pic, uint8_t levels, kvm_pic_state* state) {
     state->elcr = pic.elcr;
 }
 
-// As TakeBackInterrupt, for an interrupt of the 8259s.
+// Like TakeBackInterrupt, for an interrupt of the 8259s.
 void TakeBackPICInterrupt(PICShared* pics, int vector) {
     for (int i = 0; i < kPICs; i++) {
         const auto bit = static_cast<uint8_t>(1 << (vector & 7));
@@ -198,7 +198,7 @@ constexpr int kIdShift = 24;  // of the I/O APIC's register
 
 // ---- TSC ---------------------------------------------------------------------------------------
 
-// As that of virtual CPU `saved` was.
+// The counter goes on from that of virtual CPU `saved`.
 void LoadTSC(const MonitorVCPU& vcpu, int saved, uint64_t startCount) {
     const auto offset = static_cast<uint64_t>(vcpuTimesPtrs[saved]->tscOffset);
     MonitorMSRs_Set(vcpu, kMonitorTSC,

@@ -110,8 +110,8 @@ uint64_t BaseOf(const VCPUContext& cpu, int segment) {
     return cpu.codeSize == sizeof(uint64_t) ? 0 : cpu.segments[segment].base;
 }
 
-// The bits that count of its registers. Empty when the virtual CPU doesn't stand at a repeated INS
-// or OUTS in its usual segment.
+// The bits that count of its registers. Empty when the virtual CPU isn't at a repeated INS or
+// OUTS in its usual segment.
 std::optional<uint64_t> DecodeAddressMask(const VCPUContext& cpu, bool isWrite) {
     enum : uint8_t {
         OPERAND_SIZE = 0x66,

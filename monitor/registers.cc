@@ -16,7 +16,7 @@ constexpr kvm_segment kvm_sregs::*kSegments[] = {&kvm_sregs::es,  &kvm_sregs::cs
                                                  &kvm_sregs::ds,  &kvm_sregs::fs, &kvm_sregs::gs,
                                                  &kvm_sregs::ldt, &kvm_sregs::tr};
 
-// As in a descriptor.
+// The result has the bits of a descriptor.
 uint16_t RightsOf(const kvm_segment& segment) {
     return static_cast<uint16_t>(segment.type | segment.s << 4 | segment.dpl << 5 |
                                  segment.present << 7 | segment.avl << 12 | segment.l << 13 |

@@ -1,8 +1,8 @@
 // The threads that run the machine's virtual CPUs, and how the process directs them.
 //
 // A thread enters the monitor again and again and comes back for its user calls (userCalls.h),
-// until the monitor ends it. The machine exists in vmmon from
-// the power-on of "MonitorLoop" to its power-off.
+// until the monitor ends it. The machine exists in vmmon from the power-on of "MonitorLoop" to its
+// power-off.
 //
 // Main thread, unless said otherwise.
 #pragma once

@@ -1,7 +1,7 @@
-// vmmon, as a device: the process opens it, makes requests
-// (vmmon/requests.h), maps memory from it and closes it.
+// vmmon, as a device: the process opens it, makes requests (vmmon/requests.h), maps memory from
+// it and closes it.
 //
-// Behind it stands an engine (vmmon/engine.h), which "monitor.virtual_exec" chooses when the device
+// Behind it is an engine (vmmon/engine.h), which "monitor.virtual_exec" chooses when the device
 // is first opened: "automatic" takes the host's KVM if that opens and the software processor if
 // not, "software" and "hardware" take only the one. "monitor.virtual_compile" tells the software
 // processor what to compile: "automatic" is the code that runs often, "always" all of it and "off"

@@ -371,16 +371,17 @@ uint64_t ToPTSC(uint64_t ns) {
     return RateConv_Convert(RateConv_Params{ptsc.multiplier, ptsc.shift, ptsc.addend}, ns);
 }
 
-// Both clocks at one moment: the closest of a few tries, since the thread may lose its processor
-// between the readings.
+// Both clocks at one moment: the closest of many tries, since the thread may lose its processor
+// between the readings. They take a few microseconds.
 struct ClockSample {
     uint64_t tsc;
     uint64_t ns;
 };
 ClockSample SampleClocks() {
+    constexpr int kTries = 128;
     ClockSample best = {};
     uint64_t narrowest = UINT64_MAX;
-    for (int i = 0; i < 8; i++) {
+    for (int i = 0; i < kTries; i++) {
         const uint64_t before = __rdtsc();
         const uint64_t ns = Hostinfo_MonotonicTimeNS();
         const uint64_t after = __rdtsc();
@@ -392,12 +393,12 @@ ClockSample SampleClocks() {
     return best;
 }
 
-// The measurement begins with the process, whose start takes most of the time that it needs. After
-// a long time the host may have slept, which sets many TSCs back.
+// The measurement begins with the process, whose start takes longer than it needs. After a long
+// time the host may have slept, which sets many TSCs back.
 const ClockSample firstSample = SampleClocks();
 
 long MeasureTSCkHz() {
-    constexpr uint64_t kIntervalNs = 20'000'000;
+    constexpr uint64_t kIntervalNs = 5'000'000;  // for an error below half a millionth
     constexpr uint64_t kLongestNs = 1'000'000'000;
     constexpr uint64_t kNsPerUs = 1000;
     const uint64_t now = Hostinfo_MonotonicTimeNS();

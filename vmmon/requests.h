@@ -1,5 +1,4 @@
-// What passes between the process and vmmon: the numbers of the
-// requests and their records.
+// What passes between the process and vmmon: the numbers of the requests and their records.
 //
 // Records are little-endian and naturally aligned unless they say otherwise. Fields that vmmon
 // writes are marked "out". Addresses are the process's own. Pages have 4,096 bytes; a machine page

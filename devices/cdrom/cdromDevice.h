@@ -27,7 +27,7 @@ DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk);
 // The same for the disc of a remote client.
 DeviceConnectResult RemoteCDROMQEV_ConnectCallback(DiskHandle* disk, bool on);
 
-// As CDROM_ProcessCommand.
+// Like CDROM_ProcessCommand, with the drive of the disk's handle.
 void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command);
 CDROMHandle* CDROMDevice_GetHandle(const DiskHandle* disk);  // for the library's log; may be null
 // After a command: disconnects the drive, from the poll loop, if the user has chosen so meanwhile.

@@ -196,7 +196,7 @@ int32_t TakeFromHost(const VMCIQueuePair& pair) {
     return VMMon_VMCIQueuePairDetach(&record);
 }
 
-// As when the guest detaches.
+// Detaches the guest, whether it has asked for that or not.
 int32_t Release(const VMCIQueuePairRef& pair) {
     if (pair->peer == kVMCIHostContext) {
         VMCIDevice_DispatchEvent(VMCI_EVENT_PEER_DETACHED, pair->handle);

@@ -512,7 +512,7 @@ void DiskClassSetSharing(Device*, const ZoradRequest& request, DiskClassText lab
     Zorad_ReplyError(request, messages);
 }
 
-// The library refuses policies that name I/O filters, so no machine has to stand still for one.
+// The library refuses policies that name I/O filters, so no machine has to be stopped for one.
 void DiskClassSetPolicy(Device*, const ZoradRequest& request, DiskClassText label,
                         DiskClassText policy) {
     MsgList messages;

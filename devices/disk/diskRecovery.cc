@@ -104,7 +104,7 @@ void ExplainLock(const std::string& path) {
             "@&!*@*@(msg.disk.usedTwice)The disk '%s' is in use by another drive of this virtual "
             "machine. Each drive needs a disk of its own.\n",
             locked.c_str());
-    } else if (holder) {
+    } else if (holder.value_or(0) > 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.usedByProcess)The disk '%s' is in use by process %d of this host, "
             "probably another virtual machine. End that one first.\n",

@@ -43,6 +43,7 @@ void CableChanged(void* data) {
     E1000ClusterLeave(adapter);
     E1000ClusterJoin(adapter);
     E1000UpdateRxFilter(adapter);
+    E1000TxRing(adapter);  // a driver whose frames wait for the cable may not write TDT again
     E1000SignalWake(adapter);
 }
 

@@ -175,7 +175,7 @@ uint32_t PageOf(const E1000Adapter& adapter) { return adapter.phy.registers[PHY_
 
 // ---- The link ----------------------------------------------------------------------------------
 
-// As PHY_SPECIFIC_STATUS shows it.
+// The result has the bits of PHY_SPECIFIC_STATUS.
 uint16_t ResolveSpeedAndDuplex(const E1000Phy& phy, bool forced) {
     const auto has = [&phy](PhyRegister number, uint16_t bits) {
         return (phy.registers[number] & bits) != 0;

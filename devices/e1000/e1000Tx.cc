@@ -1,7 +1,7 @@
 // The transmit rings of the e1000 adapters.
 //
 // A frame's descriptors are taken only when all of them are there, and written back only when it
-// has been sent: the guest may reuse a buffer as soon as its descriptor is done.
+// has been copied or sent: the guest may reuse a buffer as soon as its descriptor is done.
 #include <bit>
 
 #include "devices/e1000/e1000Int.h"
@@ -94,7 +94,9 @@ void SendWithOffload(TxPass* pass, const MACSGList& frame, const NetPktOffload& 
     }
     const NetPktSegments segments = NetPkt_TxOffload(pass->adapter->mac.get(), frame, offload);
     pass->failed |= segments == nullptr;
-    for (const NetPktSegment* segment = segments.get(); segment; segment = segment->next) {
+    const bool isCut = offload.mss != 0;  // the peer can't use what comes behind a lost segment
+    for (const NetPktSegment* segment = segments.get(); segment && !(isCut && pass->failed);
+         segment = segment->next) {
         pass->batch.Add(MACSGList(segment->Frame()));
     }
 }

@@ -396,6 +396,17 @@ TEST_P(BothModels, FrameWaitsForItsLastDescriptor) {
     EXPECT_EQ(Get(E1000_TOTL), 0u);
 }
 
+TEST_P(BothModels, FramesWaitForTheCable) {
+    Start(GetParam());
+    const Frame frame = TestFrame_Plain(kTestPeerMAC, 60);
+    Connect(false);
+    QueueData(frame, {.command = kLast});
+    EXPECT_THAT(Kick(), IsEmpty());
+    Connect(true);
+    EXPECT_THAT(TakeSent(), ElementsAre(frame));
+    EXPECT_TRUE(IsDone(0));
+}
+
 TEST_F(E1000, BadFramesAreCompletedButNotSent) {
     Start("e1000");
     const Frame frame = TestFrame_Plain(kTestPeerMAC, 100);

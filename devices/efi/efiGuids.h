@@ -32,7 +32,7 @@ inline constexpr EFIGuid EFI_HASH_ALGORITHM_SHA256_GUID = {
 
 // ---- The system's own --------------------------------------------------------------------------
 //
-// They stand in the variables of machines that exist, so they never change.
+// They are in the variables of machines that exist, so they never change.
 
 // The vendor of "EvEfiVariableAuthority" and "SbConfigState".
 inline constexpr EFIGuid kZorvanVariable = {

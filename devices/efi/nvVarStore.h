@@ -62,7 +62,7 @@ uint64_t NvVar_GetRecordSize(const NvVariable& variable);
 // ---- Stores ------------------------------------------------------------------------------------
 
 struct NvVarStore {
-    std::list<NvVariable> variables;  // the one written last stands at the end
+    std::list<NvVariable> variables;  // the one written last is at the end
     uint32_t capacity;                // of the image
     uint32_t used;                    // by the image of all variables
     uint32_t maxRecord;               // the largest variable, as it is stored
@@ -93,7 +93,7 @@ NvVarStoreInfo NvVarStore_QueryInfo(const NvVarStore& store);
 
 // ---- Variables ---------------------------------------------------------------------------------
 
-// A name as it stands in records and requests: UTF-16, not empty, with one NUL, at its end.
+// A name as it is in records and requests: UTF-16, not empty, with one NUL, at its end.
 std::optional<std::u16string> NvVar_CheckName(std::span<const uint8_t> bytes);
 // The bytes of a name, without the NUL.
 std::span<const uint8_t> NvVar_GetNameBytes(std::u16string_view name);

@@ -664,7 +664,7 @@ PvNvramMatch FindInDb(SecureBootVariableIndex database, const EFIGuid& type,
     const auto content = variable == nullptr ? std::nullopt : NvVar_ParseContent(*variable);
     PvNvramMatch found;
     if (content) {
-        // What stands before the damage in a damaged database counts: it may revoke.
+        // What comes before the damage in a damaged database counts: it may revoke.
         (void)SigList_Walk(content->data, &type,
                            [&](const SigList&, std::span<const uint8_t> signature) {
                                if (!matches(signature.subspan(kSigOwnerSize))) {
@@ -714,7 +714,7 @@ bool PvNvram_RecordAuthority(SecureBootVariableIndex database, std::span<const u
     if (database == SECURE_BOOT_STATE) {
         return true;
     }
-    // As it enters the event log of a TPM.
+    // The variable holds the record that enters the event log of a TPM.
     const SecureBootVariable& key = secureBootVariables[database];
     Payload event;
     Append(&event, key.vendor);

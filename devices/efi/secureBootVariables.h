@@ -24,7 +24,7 @@ inline constexpr int kSecureBootKeys = 6;
 struct SecureBootVariable {
     std::u16string_view name;
     EFIGuid vendor;
-    std::u16string_view defaultName;  // its default stands there, for the firmware's menus
+    std::u16string_view defaultName;  // the variable with its default, for the firmware's menus
 };
 extern const SecureBootVariable secureBootVariables[kSecureBootKeys + 1];
 

@@ -42,7 +42,7 @@ bool SigList_Walk(std::span<const uint8_t> buffer, const EFIGuid* type, const Si
 void SigList_Append(std::vector<uint8_t>* buffer, const EFIGuid& type, const EFIGuid& owner,
                     std::span<const uint8_t> data);
 
-// Both buffers' lists, in which each signature of `added` that `existing` hasn't yet stands in the
+// Both buffers' lists, in which each signature of `added` that `existing` hasn't yet is in the
 // first list of its kind. None when either buffer is malformed.
 std::optional<std::vector<uint8_t>> SigList_Merge(std::span<const uint8_t> existing,
                                                   std::span<const uint8_t> added);

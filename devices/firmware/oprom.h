@@ -58,7 +58,7 @@ void OPROM_UpdateMapping(OPROM* rom, uint16_t command, uint32_t romBase);
 
 // Maps, for reading and writing, the copy of the image that the BIOS has made at a guest-physical
 // address; `handle->length` is its length. False, with nothing to release, when no image of at most
-// the ROM's size stands there.
+// the ROM's size is there.
 [[nodiscard]] bool OPROM_GetGuestImage(const OPROM* rom, uint64_t address, PhysMemHandle* handle);
 
 // The byte that makes the sum of all 0.

@@ -24,6 +24,7 @@ namespace {
 constexpr uint32_t kReadPollFlags = PollFlagPeriodic | PollFlagRemoveAtPowerOff | PollFlagRead;
 constexpr int64_t kPeriodicPollUs = 10'000;
 constexpr int64_t kReceiveRetryUs = 10'000;
+constexpr int64_t kRenewRetryUs = 1'000'000;
 constexpr int kMaxDrainedFrames = 4096;  // more than the host queues, but an end under a flood
 
 constexpr int32_t kDefaultDelayUs = 100'000;
@@ -61,6 +62,7 @@ struct MACVNetState : MACBackendState {
     bool eventPollRegistered = false;
     bool periodicPollRegistered = false;
 
+    bool followsHost = false;  // the guest's link does
     LSPState lspState = LSP_UP;
     int32_t downHoldUs = 0, downDelayUs = 0, upHoldUs = 0, upDelayUs = 0;  // of the machine's time
     uint32_t lastEventAdapter = UINT32_MAX;  // the host's interface that last lost its link
@@ -93,7 +95,8 @@ void OnRested(void* data);
         wanted = ReceivePoll::Resting;
     }
     if (wanted == ReceivePoll::Resting) {
-        Poll_CallbackRTime(OnRested, adapter, kReceiveRetryUs, false, adapter->callbacks.lock);
+        Poll_CallbackRTime(OnRested, adapter, state.port->isLost ? kRenewRetryUs : kReceiveRetryUs,
+                           false, adapter->callbacks.lock);
     }
     state.receivePoll = wanted;
 }
@@ -143,8 +146,12 @@ void OnReadable(void* data) {
 // Frames that found no room have left the descriptor, and wait in the port.
 void OnRested(void* data) {
     auto* const adapter = static_cast<MACAdapter*>(data);
+    MACVNetPort* const port = StateOf(adapter).port.get();
+    if (port->isLost) {
+        MACVNetPort_Renew(port);
+    }
     MACVNetSetReceivePoll(adapter, ReceivePoll::Waiting);
-    if (MACVNetPort_HasFrames(*StateOf(adapter).port)) {
+    if (MACVNetPort_HasFrames(*port)) {
         OnReadable(adapter);
     }
 }
@@ -239,9 +246,9 @@ LSPState AfterHostDown(MACAdapter* adapter, uint32_t hostAdapter) {
 
 void MACVNetLinkStateEventHandler(void* data) {
     auto* const adapter = static_cast<MACAdapter*>(data);
-    const std::optional<VNetLinkEvent> event =
-        MACVNetPort_ReceiveEvent(StateOf(adapter).port.get());
-    if (!event) {
+    const MACVNetState& state = StateOf(adapter);
+    const std::optional<VNetLinkEvent> event = MACVNetPort_ReceiveEvent(state.port.get());
+    if (!event || !state.followsHost) {
         return;
     }
     Log("VNET: %s: event, up:%d, adapter:%d\n", __func__, event->up,
@@ -559,7 +566,7 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
         ReportUnopenedPort(adapter, device->name);
         return false;
     }
-    const bool propagates = StartPropagation(adapter, *device, state.get());
+    state->followsHost = StartPropagation(adapter, *device, state.get());
     const std::optional<VNetBridgeStatus> bridge = MACVNetPort_GetBridgeStatus(state->port.get());
     if (!bridge) {
         Msg_AppendFormatted(
@@ -567,7 +574,7 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
             device->name.c_str(), Err_LastErrnoString());
         return false;
     }
-    if (propagates) {
+    if (state->followsHost) {
         const bool up =
             device->type == VNetConnectionType::HostOnly || bridge == VNetBridgeStatus::Up;
         state->lspState = up ? LSP_UP : LSP_DOWN;
@@ -575,6 +582,10 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
     } else if (device->type == VNetConnectionType::Bridged &&
                !ReportBridgeStatus(*bridge, device->name.c_str())) {
         return false;
+    }
+    if (!state->followsHost && *bridge != VNetBridgeStatus::NotRunning &&
+        !MACVNetPort_EnableEvents(state->port.get())) {
+        Log("VNET: 'ethernet%d' won't notice a new bridge.\n", adapter->index);
     }
     if (deviceName != nullptr) {
         *deviceName = device->name;

@@ -134,6 +134,7 @@ std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
                          "VNET: MACVNetPort_ReceivePacket: %s: can't receive packet (%s)\n",
                          port->displayName.c_str(),
                          Err_ErrnoToString(static_cast<int>(-frame.result)));
+            port->isLost = frame.result == -EBADFD;
             return kMACReceiveFailed;
         }
         const auto bytes = frame.bytes.first(std::max<ssize_t>(frame.result, 0));
@@ -155,6 +156,14 @@ std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
 
 // It begins with a few: often there is only one.
 void MACVNetPort_ReadAhead(MACVNetPort* port, bool on) { port->framesPerRead = on ? 4 : 1; }
+
+void MACVNetPort_Renew(MACVNetPort* port) {
+    if (port->host->Renew()) {
+        Log("VNET: %s: %s has a new device\n", __func__, port->displayName.c_str());
+        port->isLost = false;
+        port->next = port->end = 0;  // errors of the old one
+    }
+}
 
 bool MACVNetPort_EnableEvents(MACVNetPort* port) {
     port->events = port->host->OpenEvents();

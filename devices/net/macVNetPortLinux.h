@@ -33,6 +33,7 @@ struct MACVNetPort {
     size_t next = 0, end = 0;
     uint8_t buffers[kMACMaxFrames][kMACMaxFrameSize + 1];
     size_t framesPerRead = 1;  // see MACVNetPort_ReadAhead
+    bool isLost = false;       // the host has deleted its device
 
     uint32_t errorsLogged = 0;
 };
@@ -54,6 +55,8 @@ MACStatus MACVNetPort_ReceivePacket(MACVNetPort* port, std::span<uint8_t> buffer
 // While this is on, several frames are read at once, until there are no more. Those that the
 // adapter hasn't taken by then don't make the data descriptor readable.
 void MACVNetPort_ReadAhead(MACVNetPort* port, bool on);
+// Tries to get a new device for a port that has lost its own. Nobody may be polling the descriptor.
+void MACVNetPort_Renew(MACVNetPort* port);
 inline bool MACVNetPort_HasFrames(const MACVNetPort& port) { return port.next != port.end; }
 
 // The first event tells the state of the link.

@@ -23,11 +23,13 @@
 #include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/encoding/checksum.h"
+#include "lib/netdetect/netlink.h"
 #include "qev/main/config/uuidQEV.h"
 #include "qev/main/pollQEV.h"
 
 using adapterGuest::wire;
 using machineTest::timers;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -444,6 +446,8 @@ class TapNetwork : public HostNetwork {
         if (access("/dev/net/tun", R_OK | W_OK) != 0 || system("ip link >/dev/null") != 0) {
             GTEST_SKIP() << "needs /dev/net/tun and the ip command";
         }
+        // New devices would send frames of their own.
+        std::ofstream("/proc/sys/net/ipv6/conf/default/disable_ipv6") << 1;
     }
     void TearDown() override {
         HostNetwork::TearDown();
@@ -699,6 +703,42 @@ TEST_F(TapNetwork, FramesReadAheadAreNotForgotten) {
     EXPECT_EQ(received_, expected);
     ASSERT_EQ(timers.size(), 1u);
     EXPECT_NE(timers.front().delayUs, 10'000);
+}
+
+TEST_F(TapNetwork, GoesOnWhenTheAdministratorHasRestartedTheNetwork) {
+    Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
+    Start({{"connectionType", "hostonly"}});
+    const auto masterOfTap = [] {
+        const auto links = Netlink_ListLinks();
+        return std::ranges::find(*links, "vmnet1-0", &NetlinkLink::name)->master;
+    };
+    Ip("link del vmnet1");
+    EXPECT_EQ(masterOfTap(), 0);
+    Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
+    Pass(0);
+    EXPECT_EQ(masterOfTap(), static_cast<int>(if_nametoindex("vmnet1")));
+
+    Ip("link del vmnet1-0 && ip link del vmnet1");
+    Pass(0);
+    EXPECT_THAT(timers, Contains(testing::Field(&machineTest::Timer::delayUs, 1'000'000)));
+    // The port mustn't be first to make its device.
+    for (const char* step :
+         {"link add vmnet1 type bridge", "tuntap add vmnet1-0 mode tap", "link set vmnet1 up"}) {
+        Ip(step);
+        Pass(1000);
+        Pass(1000);
+    }
+    const Frame frame = TestFrame_Plain(kTestGuestMAC, 60);
+    Frame received;
+    for (int i = 0; i < 1000 && received.empty(); i++) {  // the kernel notes a carrier a bit late
+        Inject(frame);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        received = Receive();
+    }
+    EXPECT_EQ(received, TestFrame_AsReceived(frame));
+    EXPECT_EQ(Send(frame), 60);
+    mac_.reset();
+    Ip("link del vmnet1-0 && ip link del vmnet1");
 }
 
 TEST_F(TapNetwork, ReportsAnAddressInUseOnce) {

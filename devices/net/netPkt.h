@@ -58,7 +58,7 @@ NetPktSegments NetPkt_TxOffload(const MACAdapter* adapter, const MACSGList& fram
                                 const NetPktOffload& offload);
 
 // For guests that only say what they want: completes a request whose enables, mss, pseudoValid and
-// vlanTag are set from the frame's own headers, which must stand in its first piece. False for a
+// vlanTag are set from the frame's own headers, which must be in its first piece. False for a
 // frame that the request can't apply to.
 [[nodiscard]] bool NetPkt_ParseTxHeaders(const MACAdapter* adapter, const MACSGList& frame,
                                          NetPktOffload* offload);

@@ -53,7 +53,7 @@ struct PCICapabilityPlace {  // in the order in which the guest finds them
     PCIDeviceCap capability;
     uint8_t offset;
 };
-// What stands at the start of the extended configuration space.
+// What is at the start of the extended configuration space.
 enum class PCIExtendedCap : uint8_t { None, SerialNumber, ErrorReporting };
 
 enum class PCIIntrType : uint8_t { INTx = 1, MSI, MSIX };

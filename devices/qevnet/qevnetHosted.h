@@ -1,4 +1,4 @@
-// The ports and rings of a qevnet adapter (qevnetRegs.h): of one that stands alone, and of a vlance
+// The ports and rings of a qevnet adapter (qevnetRegs.h): of one by itself, and of a vlance
 // adapter that its driver has turned into one.
 //
 // The owner's lock guards the state, and is held for every call.

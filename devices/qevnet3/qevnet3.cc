@@ -393,9 +393,13 @@ void WriteIndexed(Qevnet3Adapter* adapter, uint32_t offset, uint32_t value) {
 
 // ---- The adapter's life ------------------------------------------------------------------------
 
+// Frames may have waited for the cable, and a driver with a full ring doesn't tell of them again.
 void CableChanged(void* data) {
     if (auto* const adapter = static_cast<Qevnet3Adapter*>(data); adapter->setup.active) {
         ApplyRxFilters(adapter);
+        for (uint32_t queue = 0; queue < adapter->setup.misc.numTxQueues; queue++) {
+            Qevnet3_Tx(adapter, queue);
+        }
     }
 }
 

@@ -235,6 +235,14 @@ TEST_F(Qevnet3, SendsWithOffloadsAroundTheRing) {
     EXPECT_EQ(statistics.txErrors, 1u);
 }
 
+TEST_F(Qevnet3, FramesWaitForTheCable) {
+    ASSERT_TRUE(Activate());
+    Connect(false);
+    EXPECT_THAT(Send(frame_), IsEmpty());
+    Connect(true);
+    EXPECT_THAT(TakeSent(), ElementsAre(frame_));
+}
+
 TEST_F(Qevnet3, ReceivesIntoHeadBuffersAndFiltersVLANs) {
     shared_.misc.features = kQevnet3FeatureStripVLAN;
     ASSERT_TRUE(Activate());

@@ -1,8 +1,7 @@
 // The module "Sensor": clients switch the guest's sensors between disabled, manual and
 // pass-through, and set what a manual one measures. The settings are kept in the machine's
-// configuration
-// ("sensor.compass", "sensor.compass.compensatedMagneticNorth"); the USB device that shows the
-// sensors to the guest follows them.
+// configuration ("sensor.compass", "sensor.compass.compensatedMagneticNorth"); the USB device that
+// shows the sensors to the guest follows them.
 #include "devices/sensor/sensor.h"
 
 #include <algorithm>

@@ -138,7 +138,7 @@ void SVGACaps() {
     }
     uint32_t capabilities = Apply(base, kFeatures);
     uint32_t capabilities2 = Apply(0, kFeatures2);
-    if ((capabilities & SVGA_CAP_GBOBJECTS) == 0) {  // which the others stand on
+    if ((capabilities & SVGA_CAP_GBOBJECTS) == 0) {  // which the others need
         capabilities &= ~uint32_t{SVGA_CAP_DX};
         capabilities2 = 0;
     }

@@ -52,12 +52,11 @@ BENCHMARK(BM_Copy);
 // ---- Commands ----------------------------------------------------------------------------------
 
 constexpr uint32_t kFences = 100'000;
-constexpr uint32_t kFence = 30;
 
 std::vector<uint32_t> MakeFences(uint32_t count) {
     std::vector<uint32_t> words;
     for (uint32_t i = 0; i < count; i++) {
-        words.insert(words.end(), {kFence, i});
+        words.insert(words.end(), {SVGA_CMD_FENCE, i});
     }
     return words;
 }

@@ -100,7 +100,7 @@ void SetCurrentGeometry(ATAIdentity* identity, const ATAGeometry& geometry) {
     SetNumber(identity, ATA_ID_CURRENT_CAPACITY, 2, geometry.capacity);
 }
 
-// As many whole cylinders as fit.
+// The geometry has as many whole cylinders as fit.
 ATAGeometry FitGeometry(uint64_t capacity, uint32_t heads, uint32_t sectors) {
     const uint32_t perCylinder = std::max(heads * sectors, 1u);
     const auto cylinders = static_cast<uint16_t>(std::min<uint64_t>(

@@ -355,7 +355,7 @@ void StartRediscovery(ZORUDDevice* device) {
 
 // ---- Modes -------------------------------------------------------------------------------------
 
-// For all requests together: a machine must not stand still for long because others have vanished.
+// For all requests together: a machine must not be stopped for long because others have vanished.
 constexpr std::chrono::seconds kDrainTime{15};
 
 bool Stun(ZORUDDevice* device) {

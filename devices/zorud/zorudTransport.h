@@ -67,7 +67,7 @@ class ZORUDTransport {
     ZORUDTransport(const ZORUDTransport&) = delete;
     ZORUDTransport& operator=(const ZORUDTransport&) = delete;
 
-    // As ZORUDHost has them.
+    // The calls of ZORUDHost that have these names.
     ZORUDPath Connect(const ZORUDPeerKey& key, bool isRetry);
     bool IsOpen(const ZORUDGID& gid);
     ZORUDTransmit Transmit(const ZORUDGID& gid, std::span<const uint8_t> message);

@@ -1,4 +1,4 @@
-// What the C++ of the VGA BIOS stands on: 16-bit code with 32-bit registers.
+// What the C++ of the VGA BIOS builds on: 16-bit code with 32-bit registers.
 //
 // A plain pointer reaches the stack only. Everything else goes through the functions below: guest
 // memory by segment and offset, and the ROM's own constants, which must be declared ROM_CONSTANT.

@@ -32,7 +32,7 @@ enum AdapterSetting : uint32_t {
     ADAPTER_WIDE_MODES = 0x100,
     ADAPTER_HAS_VBE = 0x200,
 };
-// What the machine's log gets, or the adapter does. A value stands below it.
+// What the machine's log gets, or the adapter does. The value is in the lower half.
 enum AdapterEvent : uint32_t {
     ADAPTER_LOG_REGISTER = 2 << 16,  // the next of six
     ADAPTER_LOG_RESULT = 3 << 16,

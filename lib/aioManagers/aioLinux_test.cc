@@ -13,7 +13,7 @@
 
 namespace {
 
-// Stands between the manager and the library.
+// Between the manager and the library.
 struct Kernel {
     std::atomic<int> refusals = 0;   // so many submissions fail
     int refusal = 0;                 // with this answer
@@ -74,7 +74,7 @@ std::atomic<uint64_t> nowNs = 1;
 
 }  // namespace
 
-// Time stands still, so that a busy host doesn't make completions slow.
+// Time is paused, so that a busy host doesn't make completions slow.
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
 
 // The sanitizers look functions up before this could run.

@@ -119,8 +119,8 @@ void RemoveFromLoop(AsyncTCPSocket* sock, AsyncTCPWatch watch) {
 // ---- An adaptor ------------------------------------------------------------------------------
 //
 // Its callbacks run without the socket's lock, and one may have begun when it is removed on another
-// thread. They therefore carry a ticket instead of the socket. A ticket stands here as long as its
-// registration, and only a thread with the socket's lock takes it away: one that still stands once
+// thread. They therefore carry a ticket instead of the socket. A ticket exists as long as its
+// registration, and only a thread with the socket's lock destroys it: one that still exists once
 // the lock is held belongs to a living socket.
 
 struct Ticket {

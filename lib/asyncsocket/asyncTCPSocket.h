@@ -114,7 +114,7 @@ AsyncSocketError AsyncTCPSocketAccept(AsyncTCPSocket* listener);  // success als
 // One read for the posted receive, and what of it TLS has decrypted already; more reads as long as
 // they fill the buffer and the owner posts new receives.
 AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock, int reads);
-// As much of the queue as the kernel takes.
+// Writes as much of the queue as the kernel takes.
 AsyncSocketError AsyncTCPSocketWriteBuffers(AsyncTCPSocket* sock);
 // The same two for the poll loop: unless a caller that waits does that itself, and with failures
 // reported to the owner.

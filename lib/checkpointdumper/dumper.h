@@ -13,10 +13,9 @@
 // A descriptor for each group follows: its name in 64 bytes, its offset, and its size up to and
 // including the tag 0 that ends it. Both numbers have 8 bytes, in version 7 only 4. An item:
 //
-//     2      tag: bits 8 to 15 the name's length (1 to 63), bits 6 and 7 the number of indices (0
-//     to
-//            2), bits 0 to 5 the type (1 to 8: a value of that size, 62: compressed block, 63:
-//            block)
+//     2      tag: bits 8 to 15 the name's length (1 to 63), bits 6 and 7 the number of indices
+//            (0 to 2), bits 0 to 5 the type (1 to 8: a value of that size, 62: compressed block,
+//            63: block)
 //     n      name
 //     4 each indices
 //            a value: its bytes

@@ -1,7 +1,10 @@
 // The directories in which processes keep their sockets.
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+
+#include <utility>
 
 #include "lib/connect/cnxInt.h"
 #include "lib/connect/cnxUnix.h"
@@ -22,6 +25,8 @@ constexpr mode_t kModeBits = 07777 & ~S_ISGID;  // the group is inherited on som
 
 MXUserExclLock* cnxLock = nullptr;
 int users = 0;  // of the process directory, under cnxLock
+// The process directory, locked as long as it is used. Under cnxLock.
+Descriptor& heldProcessDir = *new Descriptor;
 
 std::string UserDir() {
     return Str_AsprintfOrPanic("%s/%d", CnxRootDir().c_str(), static_cast<int>(getuid()));
@@ -44,9 +49,14 @@ bool MakeRootDir(const std::string& path) {
     return true;
 }
 
-void RemoveIfStale(const std::string& path, std::string_view processDir) {
+void RemoveIfStale(const std::string& path, const std::string& processDir) {
     const int pid = CnxPidFromPath(processDir);
     if (pid == -1 || Hostinfo_QueryProcessExistence(pid) != HostinfoProcess::Gone) {
+        return;
+    }
+    // The process may be in a container, where it has another id.
+    const Descriptor directory = CnxOpenProcessDir(processDir);
+    if (directory && flock(directory.Get(), LOCK_EX | LOCK_NB) != 0) {
         return;
     }
     const RootScope root;
@@ -74,7 +84,7 @@ void RemoveStaleEntries() {
     }
     for (const std::string& name :
          File_ListDirectory(userDir).value_or(std::vector<std::string>())) {
-        RemoveIfStale(userDir + "/" + name, name);
+        RemoveIfStale(userDir + "/" + name, userDir + "/" + name);
     }
 }
 
@@ -147,9 +157,19 @@ bool CnxCreateSocketDir() {
     if (!CnxRemoveProcessDir()) {
         return false;
     }
-    if (Posix_Mkdir(path, 0755) != 0) {
-        Warning("Cannot make directory %s: %s\n", path.c_str(), Err_LastErrnoString());
-        return false;
+    // Until it is locked, a process in another container may take it for stale.
+    bool isGone = true;
+    while (isGone) {
+        if (Posix_Mkdir(path, 0755) != 0) {
+            Warning("Cannot make directory %s: %s\n", path.c_str(), Err_LastErrnoString());
+            return false;
+        }
+        heldProcessDir = CnxOpenProcessDir(path);
+        struct stat status;
+        isGone = heldProcessDir
+                     ? flock(heldProcessDir.Get(), LOCK_SH) == 0 &&
+                           fstat(heldProcessDir.Get(), &status) == 0 && status.st_nlink == 0
+                     : errno == ENOENT;
     }
     return true;
 }
@@ -211,6 +231,7 @@ bool CnxUnix_ExitSocketDir() {
     if (users == 0 || --users > 0) {
         return true;
     }
+    const Descriptor held = std::move(heldProcessDir);
     if (!CnxRemoveProcessDir()) {
         Warning("Couldnt remove socket directory\n");
         return false;

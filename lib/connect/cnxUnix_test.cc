@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -136,16 +137,22 @@ TEST_F(LocalSockets, RemoveWhatDeadProcessesLeft) {
     const std::string precious = File("precious");
     const std::string dead = UserDir() + "/1_" + DeadPid();
     const std::string alive = UserDir() + "/1_" + std::to_string(getppid());
+    const std::string contained = UserDir() + "/1_" + DeadPid();  // has this id in its container
     fs::create_directories(dead + "/deep");
     fs::permissions(UserDir(), fs::perms(0700));
     fs::create_directory(alive);
     fs::create_directory_symlink(directory_.Path(), dead + "/deep/link");
     fs::create_symlink(dead, rootDir + "/0123");
     fs::create_symlink(alive, rootDir + "/4567");
+    fs::create_directory(contained);
+    fs::create_symlink(contained, rootDir + "/89ab");
+    const Descriptor holder(open(contained.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ASSERT_EQ(flock(holder.Get(), LOCK_SH), 0);
     ASSERT_TRUE(CnxUnix_InitSocketDir()) << capturedLog;
     EXPECT_FALSE(fs::exists(dead));
     EXPECT_FALSE(fs::is_symlink(rootDir + "/0123"));
     EXPECT_TRUE(fs::exists(rootDir + "/4567"));
+    EXPECT_TRUE(fs::exists(rootDir + "/89ab"));
     EXPECT_TRUE(fs::exists(precious));
     EXPECT_TRUE(CnxUnix_ExitSocketDir());
 }

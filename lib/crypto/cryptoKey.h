@@ -62,8 +62,8 @@ EVP_PKEY* CryptoKey_GetNativeKey(const CryptoKey* key);  // the library's; null 
 
 // ---- Authenticated encryption, all ciphers but DSA -------------------------------------------
 //
-//     symmetric    initialisation vector (16 bytes), CBC with PKCS #7 padding, MAC of the plain
-//     data asymmetric   a wrapped AES-128 key (as long as the modulus), then the same with that key
+//     symmetric    initialisation vector (16 bytes), CBC with PKCS #7 padding, MAC of the data
+//     asymmetric   a wrapped AES-128 key (as long as the modulus), then the same with that key
 //
 // Decrypting needs the private key, the cipher and the keyed hash that encrypted.
 

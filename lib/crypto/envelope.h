@@ -5,11 +5,10 @@
 // header. Encrypted core dumps are such files.
 //
 //     Envelope envelope;
-//     auto writer = Envelope_SetCompression(&envelope, -1, messages) &&
-//                           Envelope_EstablishEncryption(&envelope, EnvelopeWrap::Yes, fob,
-//                           messages)
-//                       ? Envelope_OpenWriter(path, 0600, envelope, messages)
-//                       : nullptr;
+//     const bool isReady =
+//         Envelope_SetCompression(&envelope, -1, messages) &&
+//         Envelope_EstablishEncryption(&envelope, EnvelopeWrap::Yes, fob, messages);
+//     auto writer = isReady ? Envelope_OpenWriter(path, 0600, envelope, messages) : nullptr;
 //     ... DataTransform_Write(writer.get(), ...) ...
 //
 //     std::optional<Envelope> read = Envelope_ReadFromPath(path, 0, nullptr, messages);

@@ -75,7 +75,7 @@ struct DiskRoute {
     DiskRoute WithoutHook() const { return {forward, link, chain, nullptr, flags}; }
 };
 
-// For an extent that stands alone: its own data is transferred, and all else reads as zeros.
+// For an extent without a parent: its own data is transferred, and all else reads as zeros.
 extern const DiskRoute diskRouteWithoutParent;
 
 enum DiskIOMode : uint32_t {

@@ -6,8 +6,9 @@
 //
 // The file list of old guests (format 2) is
 //
-//     u64 0, u32 length of the names, u32 length of the paths, the names, the paths, each as u32
-//     length and bytes
+//     u64 0, u32 length of the names, u32 length of the paths, the names, the paths
+//
+// where each name or path is its u32 length and its bytes.
 #pragma once
 
 #include <array>

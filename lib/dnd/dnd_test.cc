@@ -11,6 +11,7 @@
 #include "lib/dnd/uriList.h"
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testShell.h"
 
 static uint64_t nowNs = 0;
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
@@ -297,10 +298,7 @@ from urllib.parse import quote
 for name in ["/tmp/a b", "/tmp/Stra\u00dfe 100%", "/tmp/#?&+;", "/tmp/\n"]:
     print("file://" + quote(name), end="\r\n")
 print("file:/tmp/short\nsmb://host/share\nhttp://no")')";
-    FILE* const output = popen(command.c_str(), "r");
-    std::string list(1000, '\0');
-    list.resize(fread(list.data(), 1, list.size(), output));
-    pclose(output);
+    const std::string list = TestShell_Run(command).output;
     std::vector<std::string> files;
     size_t index = 0;
     while (const std::optional<std::string> file = DnD_UriListGetNextFile(list, &index)) {

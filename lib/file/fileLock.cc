@@ -55,6 +55,7 @@
 
 struct FileLockToken {
     std::string memberFile;  // empty for a shared lock on media that can't be written
+    FileIODescriptor held;   // the same file, as long as its own lock shows that we live
 };
 
 namespace {
@@ -62,6 +63,10 @@ namespace {
 constexpr char kLockSuffix[] = ".lck";
 constexpr uint32_t kMaxChoosingMs = 8000;
 constexpr uint32_t kScanIntervalMs = 200;
+constexpr mode_t kMemberMode = 0644;
+// A process with many locks, as on a long chain of disks, needs the other descriptors for the
+// disks.
+constexpr int kHighestHeldDescriptor = 255;
 
 uint64_t NowMs() { return Hostinfo_MonotonicTimeNS() / 1'000'000; }
 
@@ -105,11 +110,11 @@ int FileLockRemoveLockingFile(const std::string& path) {
     return WarnOfErrno("FILE: %s of '%s' failed: %s\n", __func__, path);
 }
 
-// The same for an entry that counts for nothing any more. In a directory like /tmp only its owner
-// may delete it.
+// The same for an entry that counts for nothing. In a directory like /tmp only its owner may delete
+// it, and it may be a directory, such as file servers make for their indexes.
 int RemoveVoidEntry(const std::string& path) {
     const int error = FileLockRemoveLockingFile(path);
-    return error == EPERM || error == EACCES ? 0 : error;
+    return error == EPERM || error == EACCES || error == EISDIR ? 0 : error;
 }
 
 // Deletes a member file that can't be read as one, and counts it as gone.
@@ -174,6 +179,7 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
         return RemoveProblematic(__func__, path, {text, sizeof text});
     }
     *member = *parsed;
+    member->hold = FileLockGetHold(*member, file);
     return 0;
 }
 
@@ -275,7 +281,7 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
         if (!IsEntryName(name)) {
             Log("FILE: %s discarding %s from %s'; invalid file name.\n", __func__, name.c_str(),
                 scan.directory.c_str());
-            if (const int error = FileLockRemoveLockingFile(scan.directory + "/" + name)) {
+            if (const int error = RemoveVoidEntry(scan.directory + "/" + name)) {
                 return error;
             }
         } else if (name[0] == 'D' && choosing != nullptr) {
@@ -401,7 +407,12 @@ int CreateLockDirectory(const std::string& directory) {
     const bool forOwner = geteuid() == 0 && around.st_uid != 0;
     const bool isShared = (mode & (S_IWGRP | S_IWOTH)) != 0;
     if (!forOwner && !isShared) {
-        return Posix_Mkdir(directory, mode);
+        const int result = Posix_Mkdir(directory, mode);
+        if (result == 0) {
+            // Whatever the umask is. Nobody else can put something in its place meanwhile.
+            (void)fchmodat(parent.Get(), name.Get(), mode, 0);
+        }
+        return result;
     }
     int error = 0;
     std::thread([&] {
@@ -462,6 +473,7 @@ class Attempt {
         own_.machineID = FileLockMachineID();
         own_.bootID = FileLockBootID();
         own_.pidNamespace = FileLockPidNamespace();
+        own_.installationID = FileLockInstallationID();
         own_.executionID = FileLockProcessSignature(getpid()).value_or("");
         own_.exclusive = mode == FileLockMode::Exclusive;
         own_.locationChecksum = Util_Djb2Hash(directory);
@@ -500,9 +512,9 @@ class Attempt {
                errno == ENOENT;
     }
 
-    std::string TakeMemberFile() {
+    std::unique_ptr<FileLockToken> TakeMemberFile() {
         entered_ = false;
-        return std::exchange(memberFile_, {});
+        return std::make_unique<FileLockToken>(std::exchange(memberFile_, {}), std::move(held_));
     }
 
   private:
@@ -521,6 +533,7 @@ class Attempt {
     std::string entryDirectory_;
     std::string entryFile_;
     std::string memberFile_;
+    FileIODescriptor held_;  // for the token
 };
 
 int Attempt::EnsureLockDirectory() {
@@ -587,11 +600,13 @@ int Attempt::FileLockCreateEntryDirectory() {
 int Attempt::FileLockCreateMemberFile() {
     const std::string entryFile = EntryPath(directory_, 'E', ownName_);
     FileIODescriptor file;
-    if (FileIO_Create(&file, entryFile, FIO_WRITE | FIO_NOFOLLOW, FIO_ACT_CREATE_NEW, 0644) !=
-        FIO_SUCCESS) {
+    if (FileIO_Create(&file, entryFile, FIO_WRITE | FIO_NOFOLLOW, FIO_ACT_CREATE_NEW,
+                      kMemberMode) != FIO_SUCCESS) {
         return errno;
     }
     entryFile_ = entryFile;
+    // Whatever the umask is: others have to see who holds the lock, and whether he is dead.
+    (void)fchmod(file.fd.Get(), kMemberMode);
     uint32_t largest = 0;
     const Scan scan = {directory_, own_, ownName_,
                        [&](const std::string&, const FileLockMember& member) {
@@ -605,12 +620,17 @@ int Attempt::FileLockCreateMemberFile() {
         return EOVERFLOW;  // by a damaged member: there is no place behind it
     }
     own_.number = largest + 1;
+    if (file.fd.Get() <= kHighestHeldDescriptor) {
+        own_.fileID = FileLockHoldMember(file);
+    }
 
     const std::string text = FileLockFormatMember(own_);
     if (FileIO_Write(file, text.data(), text.size()) != FIO_SUCCESS) {
         return WarnOfErrno("FILE: %s write of '%s' failed: %s\n", __func__, entryFile);
     }
-    if (FileIO_Close(&file) != FIO_SUCCESS) {
+    if (!own_.fileID.empty()) {
+        held_ = std::move(file);
+    } else if (FileIO_Close(&file) != FIO_SUCCESS) {
         return WarnOfErrno("FILE: %s close of '%s' failed: %s\n", __func__, entryFile);
     }
     memberFile_ = directory_ + "/" + ownName_;
@@ -677,12 +697,12 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
             return error == ENOENT ? 0 : error;
         }
         if (WasReleased(path, member, own_)) {
-            return FileLockRemoveLockingFile(path);
+            return RemoveVoidEntry(path);
         }
         if (!FileLockMayBeAlive(member)) {
             Warning("FILE: %s discarding file '%s'; invalid executionID.\n", __func__,
                     path.c_str());
-            return FileLockRemoveLockingFile(path);
+            return RemoveVoidEntry(path);
         }
     }
     return 0;
@@ -722,7 +742,7 @@ std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path
             *error = attempt.FileLockWaitForMembers();
         }
         if (*error == 0) {
-            return std::make_unique<FileLockToken>(attempt.TakeMemberFile());
+            return attempt.TakeMemberFile();
         }
         if (!attempt.WasTakenForDead()) {
             return nullptr;
@@ -803,6 +823,9 @@ std::vector<std::string> NeighbouringLocks(const std::string& path) {
 int PurgeLockDirectory(const std::string& lockPath) {
     std::set<std::string> otherHosts;
     int error = RemoveMembers(lockPath, [&](const FileLockMember& member, bool* isStale) {
+        if (member.hold == FileLockHold::Held) {
+            return EBUSY;
+        }
         if (!FileLockIsOfThisHost(member)) {
             otherHosts.insert(member.machineID);
             return 0;
@@ -816,7 +839,8 @@ int PurgeLockDirectory(const std::string& lockPath) {
     for (const std::string& lock : NeighbouringLocks(lockPath)) {
         if (error == 0 && File_IsDirectory(lock) && !File_IsSymbolicLink(lock)) {
             error = RemoveMembers(lock, [&](const FileLockMember& member, bool* isStale) {
-                *isStale = !FileLockIsOfThisHost(member) && otherHosts.contains(member.machineID);
+                *isStale = member.hold != FileLockHold::Held && !FileLockIsOfThisHost(member) &&
+                           otherHosts.contains(member.machineID);
                 return 0;
             });
         }
@@ -879,8 +903,9 @@ std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMo
     const std::optional<std::string> directory = LockDirectoryOf(path);
     pid_t holder = 0;
     const auto isOfThisHost = [&](const FileLockMember& member) {
-        holder = atoi(member.executionID.c_str());
-        return FileLockIsOfThisHost(member) && holder > 0 &&
+        const bool isSeen = FileLockIsOfThisHost(member);
+        holder = isSeen ? atoi(member.executionID.c_str()) : 0;
+        return (isSeen ? holder > 0 : member.hold == FileLockHold::Held) &&
                (member.exclusive || mode == FileLockMode::Exclusive);
     };
     return directory && FindLiveMember(*directory, isOfThisHost) ? std::optional(holder)
@@ -889,13 +914,20 @@ std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMo
 
 bool FileLock_ExplainOtherHost(const std::string& path, FileLockMode mode, MsgList* messages) {
     const std::optional<std::string> directory = LockDirectoryOf(path);
+    bool isAlive = false;
     const auto isOfOtherHost = [&](const FileLockMember& member) {
+        isAlive = member.hold == FileLockHold::Held;
         return !FileLockIsOfThisHost(member) &&
                (member.exclusive || mode == FileLockMode::Exclusive);
     };
     const std::optional<std::string> name =
         directory ? FindLiveMember(*directory, isOfOtherHost) : std::nullopt;
-    if (name) {
+    if (name && isAlive) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.fileLock.otherContainer)The file '%s' is in use in another "
+                       "container of this host. End the program there first.\n",
+                       path.c_str());
+    } else if (name) {
         MsgList_Append(messages,
                        "@&!*@*@(msg.fileLock.otherHost)The file '%s' is locked by another host or "
                        "container. If nobody uses the file there any more, delete the entry '%s' "

@@ -46,11 +46,13 @@ bool FileLock_Unlock(std::unique_ptr<FileLockToken> token, int* error, MsgList* 
 // True while anybody holds the lock or waits for it, dead processes included.
 bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages);
 
-// A live process of this host that keeps others from taking such a lock. It may be this one.
+// A live process of this host that keeps others from taking such a lock. It may be this one. 0 for
+// one in another container, where processes have other ids.
 std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMode mode);
 
-// When another host keeps others from taking such a lock, tells the user what to delete if it has
-// died there, and returns true. `FileLock_Lock` does so itself when it has `messages`.
+// When another host or container keeps others from taking such a lock, tells the user, also what to
+// delete if that can be dead, and returns true. `FileLock_Lock` does so itself when it has
+// `messages`.
 bool FileLock_ExplainOtherHost(const std::string& path, FileLockMode mode, MsgList* messages);
 
 // Deletes the file's lock directory with everything in it: for a file that is itself deleted.

@@ -1,6 +1,9 @@
 // Processes and hosts as lock files name them.
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -9,10 +12,11 @@
 #include <cstring>
 #include <vector>
 
-#include "lib/file/fileIO.h"
+#include "lib/file/file.h"
 #include "lib/file/fileLockInt.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
+#include "lib/misc/encoding/checksum.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/posix.h"
 #include "lib/string/str.h"
@@ -61,6 +65,13 @@ std::string ReadFirstLine(const std::string& path) {
     return std::string(read.substr(0, read.find('\n')));
 }
 
+// A new pid namespace may still see the /proc of the one around it, with other processes under the
+// same ids.
+bool ProcIsOfOwnNamespace() {
+    const std::optional<std::string> self = Posix_ReadLink("/proc/self");
+    return self == std::to_string(getpid());
+}
+
 // One line of /proc/PID/stat. The command, here with its parentheses, may itself hold blanks and
 // parentheses.
 struct Stat {
@@ -99,6 +110,29 @@ std::optional<Stat> ParseStat(std::string_view line) {
 // thread alone has ended looks the same, but for the number of its threads.
 bool IsZombie(const Stat& stat) { return stat.state == "Z" && stat.threads == "1"; }
 
+bool IsOfThisBoot(const FileLockMember& member) {
+    return !member.bootID.empty() && member.bootID == FileLockBootID();
+}
+
+// DEVICE:INODE, or empty.
+std::string FileID(const FileIODescriptor& file) {
+    struct stat status;
+    return fstat(file.fd.Get(), &status) == 0
+               ? std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino)
+               : "";
+}
+
+// Whether a member that is where it was written is this host's own, whatever its name was then.
+// File systems that other hosts may share, and some others, have no device: hosts that were copied
+// with their installation could take each other for themselves there. The hosts of a cluster, whose
+// file systems have one, are installed each by itself.
+bool IsFromBeforeBoot(const FileLockMember& member, const FileIODescriptor& file) {
+    struct stat status;
+    return !member.bootID.empty() && !FileLockBootID().empty() && !member.installationID.empty() &&
+           member.installationID == FileLockInstallationID() &&
+           fstat(file.fd.Get(), &status) == 0 && major(status.st_dev) != 0;
+}
+
 }  // namespace
 
 const std::string& FileLockMachineID() {
@@ -127,11 +161,20 @@ const std::string& FileLockPidNamespace() {
     return inode;
 }
 
+const std::string& FileLockInstallationID() {
+    static const std::string id = [] {
+        const std::string secret = Hostinfo_InstallationID();  // isn't for other hosts to read
+        return secret.empty() ? "" : std::to_string(Util_Djb2Hash(secret));
+    }();
+    return id;
+}
+
 std::optional<std::string> FileLockProcessSignature(pid_t pid) {
     if (kill(pid, 0) != 0 && errno == ESRCH) {
         return std::nullopt;
     }
-    const std::string line = ReadFirstLine(Str_AsprintfOrPanic("/proc/%d/stat", pid));
+    const std::string line =
+        ProcIsOfOwnNamespace() ? ReadFirstLine(Str_AsprintfOrPanic("/proc/%d/stat", pid)) : "";
     const std::optional<Stat> stat = ParseStat(line);
     if (!stat) {
         return Str_AsprintfOrPanic("%d-0", pid);
@@ -171,6 +214,12 @@ std::string FileLockFormatMember(const FileLockMember& member) {
         std::to_string(*member.locationChecksum).c_str());
     if (!member.bootID.empty() && !member.pidNamespace.empty()) {
         text.append(" boot=").append(member.bootID).append(" pidns=").append(member.pidNamespace);
+    }
+    if (!member.installationID.empty()) {
+        text.append(" host=").append(member.installationID);
+    }
+    if (!member.fileID.empty()) {
+        text.append(" file=").append(member.fileID);
     }
     text.resize(kFileLockMemberSize);
     return text;
@@ -217,18 +266,48 @@ std::optional<FileLockMember> FileLockParseMember(std::string_view text) {
             member.bootID = tokens[i].substr(5);
         } else if (tokens[i].starts_with("pidns=")) {
             member.pidNamespace = tokens[i].substr(6);
+        } else if (tokens[i].starts_with("host=")) {
+            member.installationID = tokens[i].substr(5);
+        } else if (tokens[i].starts_with("file=")) {
+            member.fileID = tokens[i].substr(5);
         }
     }
     return member;
 }
 
+std::string FileLockHoldMember(const FileIODescriptor& file) {
+    struct flock whole = {};
+    whole.l_type = F_WRLCK;
+    return !File_IsRemote(file.fileName) && fcntl(file.fd.Get(), F_OFD_SETLK, &whole) == 0
+               ? FileID(file)
+               : "";
+}
+
+FileLockHold FileLockGetHold(const FileLockMember& member, const FileIODescriptor& file) {
+    struct flock whole = {};
+    whole.l_type = F_WRLCK;
+    if (member.fileID.empty() || member.fileID != FileID(file) ||
+        fcntl(file.fd.Get(), F_OFD_GETLK, &whole) != 0) {
+        return FileLockHold::Unknown;
+    }
+    if (whole.l_type != F_UNLCK) {
+        return FileLockHold::Held;
+    }
+    return IsOfThisBoot(member) || IsFromBeforeBoot(member, file) ? FileLockHold::Abandoned
+                                                                  : FileLockHold::Unknown;
+}
+
 bool FileLockIsOfThisHost(const FileLockMember& member) {
-    const bool isSameBoot = !member.bootID.empty() && member.bootID == FileLockBootID() &&
-                            !member.pidNamespace.empty() &&
-                            member.pidNamespace == FileLockPidNamespace();
-    return isSameBoot || member.machineID == FileLockMachineID();
+    if (IsOfThisBoot(member) && !member.pidNamespace.empty()) {
+        return member.pidNamespace == FileLockPidNamespace();
+    }
+    const std::string& installation = FileLockInstallationID();
+    return member.hold != FileLockHold::Held && member.machineID == FileLockMachineID() &&
+           (member.installationID.empty() || installation.empty() ||
+            member.installationID == installation);
 }
 
 bool FileLockMayBeAlive(const FileLockMember& member) {
-    return !FileLockIsOfThisHost(member) || FileLockValidExecutionID(member.executionID);
+    return FileLockIsOfThisHost(member) ? FileLockValidExecutionID(member.executionID)
+                                        : member.hold != FileLockHold::Abandoned;
 }

@@ -8,6 +8,7 @@
 #include <sys/fsuid.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/wait.h>
 
 #include <filesystem>
@@ -158,6 +159,7 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
     const std::string otherBoot = " boot=00000000-0000-4000-8000-000000000000";
     const std::string pids = " pidns=" + pidNamespace_;
     const std::string otherPids = " pidns=1";
+    const std::string host = " host=" + FileLockInstallationID();
     enum class Holder { None, ThisHost, OtherHost };
     const struct {
         std::string text;
@@ -171,8 +173,12 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
         {oldName + dead + boot, Holder::OtherHost},
         {oldName + dead + pids, Holder::OtherHost},
         {oldName + dead, Holder::OtherHost},
-        {name + dead + boot + otherPids, Holder::None},  // a container before it was started again
+        // A sandbox with the host's name. Its process may be alive, whatever has its id here.
+        {name + dead + boot + otherPids, Holder::OtherHost},
+        {name + reused + boot + otherPids, Holder::OtherHost},
         {name + dead + otherBoot + otherPids, Holder::None},  // from before the host's reboot
+        {name + dead + otherBoot + pids + host, Holder::None},
+        {name + dead + otherBoot + pids + " host=1", Holder::OtherHost},  // a host of equal name
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.text);
@@ -186,6 +192,52 @@ TEST_F(FileLockTest, KnowsItsHostByTheBoot) {
         EXPECT_EQ(told.find("'M00007.lck' of the lock directory '" + locks_ + "'") != told.npos,
                   row.holder == Holder::OtherHost)
             << told;
+        std::filesystem::remove_all(locks_);
+    }
+}
+
+// Where process ids say nothing, since the holder is in a container or the host has booted since,
+// its member file is locked as long as the holder lives.
+TEST_F(FileLockTest, KnowsTheDeadByTheirFiles) {
+    const std::string here = " boot=" + boot_;
+    const std::string other = " boot=00000000-0000-4000-8000-000000000000";
+    const std::string host = " host=" + FileLockInstallationID();
+    if (boot_.empty() || FileLockInstallationID().empty()) {
+        GTEST_SKIP() << "the host has no boot id or machine id";
+    }
+    struct stat around;
+    ASSERT_EQ(stat(directory_.Path().c_str(), &around), 0);
+    const bool isOnDisk = major(around.st_dev) != 0;
+    enum class File { Locked, Free, Copy };  // a copy, or seen through another file system
+    const struct {
+        std::string host;
+        File file;
+        bool isDead;
+    } rows[] = {
+        {here, File::Locked, false},
+        {here, File::Free, true},
+        {here, File::Copy, false},
+        {other + host, File::Locked, false},  // a container with a boot id of its own
+        {other + host, File::Free, isOnDisk},
+        {other + host, File::Copy, false},
+        {other + " host=1", File::Free, false},
+        {other, File::Free, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.host + " " + std::to_string(static_cast<int>(row.file)));
+        PutMember("M00007.lck", "");
+        const Descriptor holder(open((locks_ + "/M00007.lck").c_str(), O_RDWR | O_CLOEXEC));
+        struct flock whole = {};
+        whole.l_type = F_WRLCK;
+        ASSERT_TRUE(row.file != File::Locked || fcntl(holder.Get(), F_OFD_SETLK, &whole) == 0);
+        struct stat status;
+        ASSERT_EQ(fstat(holder.Get(), &status), 0);
+        const ino_t inode = status.st_ino + (row.file == File::Copy ? 1 : 0);
+        PutMember("M00007.lck", "AAAAAAAAAAAAAAAA 7-5(qev) 1 X 5 pidns=1" + row.host + " file=" +
+                                    std::to_string(status.st_dev) + ":" + std::to_string(inode));
+        EXPECT_EQ(FileLock_GetLocalHolder(path_, FileLockMode::Shared),
+                  row.file == File::Locked ? std::optional(0) : std::nullopt);
+        EXPECT_EQ(Lock(FileLockMode::Exclusive) != nullptr, row.isDead);
         std::filesystem::remove_all(locks_);
     }
 }
@@ -260,7 +312,7 @@ TEST_F(FileLockTest, RootLocksWhereTheOwnerCannot) {
     }
 }
 
-TEST_F(FileLockTest, FollowsNoLinks) {
+TEST_F(FileLockTest, ForeignEntriesCountForNothing) {
     const std::string other = directory_.Path("other");
     PutMember("M00006.lck", host_ + " " + self_ + " 1 X 5");
     std::filesystem::rename(locks_, other);
@@ -270,6 +322,7 @@ TEST_F(FileLockTest, FollowsNoLinks) {
     std::filesystem::create_directory(locks_);
     std::filesystem::create_symlink(other + "/M00006.lck", locks_ + "/M00007.lck");
     ASSERT_EQ(0, mkfifo((locks_ + "/M00008.lck").c_str(), 0600));
+    std::filesystem::create_directories(locks_ + "/@index/of a file server");
     EXPECT_NE(Lock(FileLockMode::Exclusive), nullptr) << error_;
     EXPECT_TRUE(std::filesystem::exists(other + "/M00006.lck"));
 }
@@ -280,7 +333,9 @@ TEST_F(FileLockTest, ReadersRespectAnExclusiveLockOfOthers) {
         GTEST_SKIP() << "needs a second user";
     }
     ASSERT_EQ(0, chmod(directory_.Path().c_str(), 0755));
+    const mode_t mask = umask(077);
     auto held = Lock(FileLockMode::Exclusive);
+    umask(mask);
     const auto lockAsStranger = [&](FileLockMode mode) {
         int error = 0;
         std::thread([&] {

@@ -10,6 +10,7 @@
 #include "lib/file/fileInt.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/random.h"
@@ -157,7 +158,9 @@ std::optional<std::string> GetSafeTmpDir(bool useConfiguration, Sharing sharing)
 uint32_t FileRandom32() {
     static MXUserExclLock* lock;
     ExclLockScope scope(MXUser_GetOrCreateExclLock(&lock, "fileSimpleRandomLock", 0xFF000000));
-    static RandomTT800 state = Random_TT800New(static_cast<uint32_t>(getpid()));
+    // Containers give the same process ids again and again.
+    static RandomTT800 state = Random_TT800New(static_cast<uint32_t>(getpid()) ^
+                                               static_cast<uint32_t>(Hostinfo_MonotonicTimeNS()));
     return Random_TT800Next(&state);
 }
 

@@ -44,7 +44,7 @@ struct PoolBuffer {
 struct AlignedPool {
     MXUserExclLock* lock;  // guards the rest; null before set-up and after exit
     std::array<PoolBuffer, kMaxBuffers> buffers;
-    size_t busy;       // buffers lent out, which stand first
+    size_t busy;       // buffers lent out, which come first
     size_t allocated;  // buffers that exist
 };
 AlignedPool pool;

@@ -64,7 +64,7 @@ enum SystemRecord : uint64_t {
     RECORD_BITMAP = 6,
 };
 
-// As they are logged.
+// The log has these numbers.
 enum class Failure : uint32_t {
     None = 0,
     BadArgument = 0x8000,
@@ -418,7 +418,7 @@ Failure FindInDirectory(const Volume& volume, const FileRecord& directory, std::
     return Failure::NotFound;
 }
 
-// The clusters of a file; "\" stands between the names of the path.
+// The clusters of a file; "\" is between the names of the path.
 Failure FsUtil_GetFileBlocks(const Volume& volume, std::string_view path, Runs* runs) {
     constexpr const char* kName = "FsUtil_GetFileBlocks";
     FileRecord record;

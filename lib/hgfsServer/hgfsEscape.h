@@ -2,8 +2,8 @@
 //
 // Such a character becomes its substitute and "%": a slash is "!%" in the host's name. Where the
 // guest's name itself has a "%" that would be read so, "]" is put before it: "!%" becomes "!]%",
-// and
-// "!]%" becomes "!]]%". Each component of a cross-platform name (cpName.h) is escaped by itself.
+// and "!]%" becomes "!]]%". Each component of a cross-platform name (cpName.h) is escaped by
+// itself.
 #pragma once
 
 #include <optional>

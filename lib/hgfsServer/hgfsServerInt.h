@@ -19,7 +19,10 @@ class HgfsNames {
         starts_.push_back(static_cast<uint32_t>(text_.size()));
         text_.append(name).push_back('\0');
     }
-    void Finish() { text_.shrink_to_fit(); }
+    void Finish() {
+        text_.shrink_to_fit();
+        starts_.shrink_to_fit();
+    }
 
     size_t Count() const { return starts_.size(); }
     const char* At(size_t index) const { return &text_[starts_[index]]; }

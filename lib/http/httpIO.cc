@@ -22,7 +22,7 @@
 namespace {
 
 constexpr int kSendTimeoutMs = 4000;
-// Of a step of a call that blocks, once the server is known: a machine may stand still meanwhile.
+// For a step of a call that blocks, once the server is known: the machine may be stopped meanwhile.
 constexpr int kMaxWaitMs = 5000;
 // What a byte of an answer that isn't complete adds to that time. A server that sends them slower
 // than 2 KB/s is as good as silent.

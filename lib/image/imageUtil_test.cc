@@ -11,6 +11,7 @@
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testShell.h"
 
 namespace {
 
@@ -59,17 +60,6 @@ uint32_t PixelOf(const ImageInfo& image, uint32_t x, uint32_t y) {
 // Runs a program of the host. False if it isn't there.
 bool HasProgram(const std::string& name) {
     return system(("command -v " + name + " >/dev/null 2>&1").c_str()) == 0;
-}
-
-std::string OutputOf(const std::string& command) {
-    std::string output;
-    FILE* const pipe = popen(command.c_str(), "r");
-    char part[256];
-    while (fgets(part, sizeof part, pipe) != nullptr) {
-        output += part;
-    }
-    pclose(pipe);
-    return output;
 }
 
 TEST(ImageUtil, PNGRoundTrip) {
@@ -283,12 +273,13 @@ TEST(ImageUtil, AgreesWithOtherPrograms) {
     const ImageInfo image = Picture(37, 21, 32);
     for (const ImageFormat format : {ImageFormat::PNG, ImageFormat::BMP}) {
         ASSERT_TRUE(ImageUtil_WriteImage(image, path, format));
-        EXPECT_EQ(OutputOf("identify -format '%m %w %h %[channels] %[pixel:p{3,2}]' " + path),
-                  format == ImageFormat::PNG ? "PNG 37 21 srgb srgb(21,10,5)"
-                                             : "BMP3 37 21 srgb srgb(21,10,5)");
+        EXPECT_EQ(
+            TestShell_Run("identify -format '%m %w %h %[channels] %[pixel:p{3,2}]' " + path).output,
+            format == ImageFormat::PNG ? "PNG 37 21 srgb srgb(21,10,5)"
+                                       : "BMP3 37 21 srgb srgb(21,10,5)");
     }
     ASSERT_TRUE(ImageUtil_WritePNGFile(image, path, {}));
-    EXPECT_EQ(OutputOf("pngcheck " + path).substr(0, 3), "OK:");
+    EXPECT_EQ(TestShell_Run("pngcheck " + path).output.substr(0, 3), "OK:");
 
     static constexpr struct {
         const char* options;

@@ -85,7 +85,7 @@ struct Iso9660DirEntry {
     std::array<uint8_t, 7> date = {};
 };
 
-// "/" or "\" stands between the names of a path; case counts. "." and ".." are entries too.
+// "/" or "\" is between the names of a path; case counts. "." and ".." are entries too.
 Iso9660Result Iso9660_OpenDir(Iso9660Reader* reader, const std::string& path,
                               Iso9660Handle* directory);
 Iso9660Result Iso9660_ReadDir(Iso9660Reader* reader, Iso9660Handle* directory,

@@ -388,7 +388,7 @@ int32_t KbzRecvParseMessage(KbzSession* session, KbzRecvState* state, const uint
 void KbzOnMPTAck(KbzChannel* channel, uint32_t count) {
     KbzSession* const session = channel->session.Get();
     uint64_t delivered = 0;
-    // After a reconnect some of what the peer has stands in the queue again.
+    // After a reconnect some of what the peer has is in the queue again.
     size_t requeued = 0;
     for (; count > 0; count--) {
         KbzMsgPtr message;

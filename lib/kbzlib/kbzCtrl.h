@@ -10,16 +10,14 @@
 //     4       n     data
 //
 //     INIT, INIT_ACK        2 major, 2 minor version of the sender, 4 capabilities, 4 zero, then
-//     from
-//                           major version 2 on: 4 length of the extensions, and these
+//                           from major version 2 on: 4 length of the extensions, and these
 //       extension           2 type, 2 flags (0x8000: data), 4 length of the data or a parameter,
-//       data
+//                           data
 //         1 version         2 major, 2 minor, 4 zero: another version that the sender speaks
 //         2 probe           parameter bit 0: probes are answered
 //         3 switch policy   40 bytes, see kbzCtrl.cc; only in INIT_ACK
-//     OPEN_CHAN             4 channel id, 4 priority word, 4 flags, 4 time-out in ms, 3 zero, 1
-//     length
-//                           of the name, 4 length of the initial data, name, initial data
+//     OPEN_CHAN             4 channel id, 4 priority word, 4 flags, 4 time-out in ms, 3 zero,
+//                           1 length of the name, 4 length of the initial data, name, initial data
 //       priority word       4 bits 1, 4 bits latency in seconds, 8 bits 0, 16 bits priority
 //     OPEN_CHAN_ACK         4 channel id, 4 status (KbzWireOpenStatus), 4 length, data
 //     CLOSE_CHAN            4 channel id, 4 reason (KbzWireCloseReason)

@@ -7,9 +7,11 @@
 //
 //     KBZLIB_Init({.name = "viewer", .poll = {...}}, &instance);
 //     KBZLIB_CreateListenerInstance(instance, 0, KBZ_ANY_SESSION, "clipboard*", &events, me,
-//     &listener); KBZLIB_ActivateListener(listener); KBZLIB_OpenSession(instance, transport, 7,
-//     sessionEvents, me, &session); KBZLIB_AddSocket(session, socket);  // of a multi-protocol
-//     session, at any time KBZLIB_StartSession(session);
+//                                   &listener);
+//     KBZLIB_ActivateListener(listener);
+//     KBZLIB_OpenSession(instance, transport, 7, sessionEvents, me, &session);
+//     KBZLIB_AddSocket(session, socket);  // of a multi-protocol session, at any time
+//     KBZLIB_StartSession(session);
 //         onConnect: KBZLIB_OpenChannel(listener, "clipboard-text", connection, ...)
 //         onOpen:    KBZLIB_Send(channel, ...)
 //

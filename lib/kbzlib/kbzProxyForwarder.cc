@@ -1,6 +1,6 @@
 // Proxy forwarder: the node's end. Its programs hold listeners of the forwarder's own instance, on
-// which nothing ever connects. For each hub, a listener and the channels of the same names stand on
-// the hub's session, and their events are passed on as if they came from the program's listener.
+// which nothing ever connects. For each hub, a listener and the channels of the same names belong
+// to the hub's session, and their events are passed on as if they came from the program's listener.
 //
 // The forwarder's lock guards all records and is never held in a call of the library or of a
 // program.

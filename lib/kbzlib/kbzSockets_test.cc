@@ -1,5 +1,5 @@
 // Several sockets of a session: which one carries the data, and what happens when one falls silent.
-// Time stands still until the test moves it.
+// Time is paused until the test moves it.
 #include <fcntl.h>
 #include <sys/socket.h>
 

@@ -294,7 +294,7 @@ void UpdateLevels() {
     stderrLevel = outputCount == 0 ? LOG_LEVEL_NONE : outputs[0]->stderrLevel;
 }
 
-// A custom output stands alone, and there is one standard output stream.
+// A custom output is the only one, and there is one standard output stream.
 bool MayJoin(const LogOutput& output) {
     using Kind = LogOutput::Kind;
     return outputCount < kMaxOutputs &&

@@ -30,7 +30,7 @@ std::string Replaced(std::string text, char from, char to) {
     return text;
 }
 
-// As keys, in the order of the tree.
+// Returns the elements' keys, in the order of the tree.
 std::vector<std::string> ListVmdbElements(VmdbCtx* context, const std::string& array) {
     std::vector<std::string> elements;
     std::string path = Replaced(array, '.', '/') + "/#";

@@ -1,6 +1,6 @@
 // The host's mapping between the names of networks that users see and the devices behind them.
 //
-// The file is a dictionary of pairs; a network with several devices stands under several numbers:
+// The file is a dictionary of pairs; a network with several devices has several numbers:
 //
 //     network0.name = "Lab"
 //     network0.device = "vmnet3"

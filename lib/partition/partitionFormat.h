@@ -2,8 +2,9 @@
 //
 //     offset  length  MBR and extended boot record
 //     440     4       disk signature
-//     446     4 x 16  entries: boot indicator, start CHS (3), type, end CHS (3), start (4), size
-//     (4) 510     2       0x55 0xAA
+//     446     4 x 16  entries: boot indicator, start CHS (3), type, end CHS (3), start (4),
+//                     size (4)
+//     510     2       0x55 0xAA
 //
 //     offset  length  GPT header                      offset  length  GPT entry
 //     0       8       "EFI PART"                      0       16      type; all zeros: unused

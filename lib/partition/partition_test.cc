@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testShell.h"
 #include "lib/partition/partitionFormat.h"
 
 using testing::ContainsRegex;
@@ -37,11 +38,7 @@ class Partitions : public testing::Test {
         std::ofstream(path) << image_;
         const std::string command = "PATH=$PATH:/usr/sbin sfdisk " + options + " " + path +
                                     " 2>&1 <<E\n" + script + "\nE\n";
-        const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
-        std::string output;
-        for (int c; (c = fgetc(pipe.get())) != EOF;) {
-            output += static_cast<char>(c);
-        }
+        const std::string output = TestShell_Run(command).output;
         image_ = (std::ostringstream() << std::ifstream(path).rdbuf()).str();
         return output;
     }

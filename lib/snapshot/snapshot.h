@@ -112,8 +112,7 @@ SnapshotError Snapshot_SetBackupManifest(const SnapshotMachine& machine, int32_t
 
 enum SnapshotTakeFlags : uint32_t {
     // The guest still writes to the snapshot's disks: each gets a second child, which belongs to
-    // the
-    // snapshot. Until it is committed there is no other take or revert.
+    // the snapshot. Until it is committed there is no other take or revert.
     SNAPSHOT_TAKE_UNCOMMITTED = 0x1,
 };
 

@@ -28,8 +28,8 @@ SnapshotError Snapshot_SetVMStateFile(const std::optional<std::string>& path, bo
 // A file that isn't there counts as deleted. A failure is logged.
 bool Snapshot_UnlinkMainMemFile(const std::string& path);
 
-// Tell an object store that the machine's files are about to stand still, and that they move again.
-// Files of the host need no such hint.
+// Tell an object store that the machine's files are about to be left unchanged, and that they
+// change again. Files of the host need no such hint.
 enum class SnapshotHintKind : uint32_t { Stun = 0, HotPlug = 2 };
 SnapshotError Snapshot_PlatformHintBegin(const std::string& configPath, SnapshotHintKind kind);
 SnapshotError Snapshot_PlatformHintEnd(const std::string& configPath, SnapshotHintKind kind);

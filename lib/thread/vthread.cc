@@ -12,6 +12,8 @@
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -89,17 +91,10 @@ std::string baseName;  // set once, before there are other threads
 int baseNiceness = 0;  // what the process was started with; likewise
 std::atomic<int64_t> totalStackSize = 0;
 
-void RegisterCurThread() {
+void CountStackAndLogStart() {
     const StackBounds& stack = ReadStack();
     totalStackSize += static_cast<int64_t>(stack.top - stack.low);
-
-    const VThreadID id = VThread_CurID();
-    VERIFY(id != 0);
-    Log("VTHREAD %ld \"%s\" tid %d\n", static_cast<long>(id), self.name, gettid());
-
-    Threads& threads = AllThreads();
-    RecLockScope scope(threads.lock);
-    threads.names[id] = self.name;
+    Log("VTHREAD %ld \"%s\" tid %d\n", static_cast<long>(VThread_CurID()), self.name, gettid());
 }
 
 // ---- Starting threads ------------------------------------------------------------------------
@@ -127,30 +122,25 @@ class AllSignalsBlocked {
     sigset_t previous_;
 };
 
-// Lives on the creator's stack until the new thread has signalled `started`.
 struct CreateRequest {
     VThreadFn fn;
     void* clientData;
-    const char* name;  // may be null
-    VThreadID* id;     // may be null
+    std::optional<std::string> name;
     sigset_t signalMask;
-    MXUserSemaphore* started;
 };
 
 // Profiling timers need no care: they belong to the process, so the new thread has its creator's.
 void* RunThread(void* argument) {
-    const CreateRequest request = *static_cast<CreateRequest*>(argument);
+    const CreateRequest request =
+        std::move(*std::unique_ptr<CreateRequest>(static_cast<CreateRequest*>(argument)));
 
-    if (request.name != nullptr) {
-        StoreName(request.name);
+    // Both wait for the table's lock, which the creator holds until this thread is registered.
+    if (request.name) {
+        VThread_SetCurName(*request.name);
     } else {
         VThread_SetCurNameWithTid("vthread");
     }
-    if (request.id != nullptr) {
-        *request.id = VThread_CurID();
-    }
-    RegisterCurThread();
-    MXUser_UpSemaphore(request.started);  // from here on the creator's memory may be gone
+    CountStackAndLogStart();
 
     VThread_SetSchedPriority(0);
     pthread_sigmask(SIG_SETMASK, &request.signalMask, nullptr);
@@ -174,7 +164,11 @@ void VThread_Init(std::string_view name) {
     baseName = name;
     baseNiceness = getpriority(PRIO_PROCESS, 0);
     StoreName(name);
-    RegisterCurThread();
+    CountStackAndLogStart();
+
+    Threads& threads = AllThreads();
+    RecLockScope scope(threads.lock);
+    threads.names[VThread_CurID()] = self.name;
 }
 
 const std::string& VThread_BaseName() { return baseName; }
@@ -189,9 +183,11 @@ bool VThread_CreateThreadDefault(VThreadFn fn, void* clientData, VThreadID* id) 
 
 bool VThread_CreateThreadWithStackSize(VThreadFn fn, void* clientData, const char* name,
                                        size_t stackSize, VThreadID* id) {
-    std::unique_ptr<MXUserSemaphore> started(MXUser_CreateSemaphore("VThreadCreate", kLeafRank));
-    CreateRequest request = {
-        .fn = fn, .clientData = clientData, .name = name, .id = id, .started = started.get()};
+    auto request =
+        std::make_unique<CreateRequest>(CreateRequest{.fn = fn, .clientData = clientData});
+    if (name != nullptr) {
+        request->name = name;
+    }
 
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
@@ -209,9 +205,20 @@ bool VThread_CreateThreadWithStackSize(VThreadFn fn, void* clientData, const cha
     {
         // No signal reaches the new thread before it has taken its mask.
         AllSignalsBlocked blocked;
-        request.signalMask = blocked.Previous();
+        request->signalMask = blocked.Previous();
+        // The new thread goes on when it finds itself in the table. Nobody waits for it here.
+        Threads& threads = AllThreads();
+        RecLockScope scope(threads.lock);
         pthread_t thread;
-        error = pthread_create(&thread, &attributes, RunThread, &request);
+        error = pthread_create(&thread, &attributes, RunThread, request.get());
+        if (error == 0) {
+            request.release();  // it's the new thread's
+            threads.names[thread] =
+                std::string_view(name == nullptr ? "vthread" : name).substr(0, kNameSize - 1);
+            if (id != nullptr) {
+                *id = thread;
+            }
+        }
     }
     pthread_attr_destroy(&attributes);
 
@@ -223,7 +230,6 @@ bool VThread_CreateThreadWithStackSize(VThreadFn fn, void* clientData, const cha
         }
         return false;
     }
-    MXUser_DownSemaphore(started.get());
     return true;
 }
 

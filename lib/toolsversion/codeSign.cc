@@ -104,7 +104,7 @@ Store CreateStore(const std::string& path, const std::string& revoked, std::stri
     return AddRevocationLists(store.get(), revoked, error) ? std::move(store) : nullptr;
 }
 
-// Everybody begins here.
+// Every check loads its signature first, so this is where the TLS library is made ready.
 Signature Load(std::span<const uint8_t> text, std::string* error) {
     SSL_Init(nullptr, nullptr, nullptr);
     Signature signature(PEM_read_bio_PKCS7Fn(Open(text).get(), nullptr, nullptr, nullptr));

@@ -211,7 +211,7 @@ TEST_F(ToolsImage, FindsChangedBlocks) {
     }
 }
 
-// Whoever stands between could change what comes over plain HTTP.
+// Whoever is between could change what comes over plain HTTP.
 TEST_F(ToolsImage, AnImageOnAServerNeedsSignedHashes) {
     const HttpTestServer server([&](int, const std::string& request) -> std::string {
         const std::string name = request.substr(request.find('/') + 1);

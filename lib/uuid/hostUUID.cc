@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <fstream>
 
 namespace {
 
@@ -126,18 +125,10 @@ std::string FormatAsRandom(UUID uuid) {
     return UUID_FormatSpaced(uuid);
 }
 
-// Made from the id that the system got at its installation, which everybody may read. Empty where
-// there is none, as in many containers, or where systemd has mounted one over it that lasts until
-// the host's next start.
+// Made from an id that everybody may read. Empty where there is none.
 std::string FindInstallationUUID() {
-    constexpr char kPath[] = "/etc/machine-id";
-    constexpr size_t kDigits = 32;
-    std::string id;
-    std::getline(std::ifstream(kPath), id);
-    const bool isLasting = id.size() == kDigits &&
-                           id.find_first_not_of("0123456789abcdef") == std::string::npos &&
-                           !File_IsSameFile(kPath, "/run/machine-id");
-    return isLasting ? FormatAsRandom(Digest(id)) : "";
+    const std::string id = Hostinfo_InstallationID();
+    return id.empty() ? "" : FormatAsRandom(Digest(id));
 }
 
 // Made from what the network knows the host by. It changes with the host's address, card or name.

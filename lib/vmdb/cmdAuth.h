@@ -1,9 +1,8 @@
 // Who posted a command.
 //
 // The commands that come through a connection are named "##4_17": their owner is the element "#4"
-// of
-// "/db/connection/". The paths here are those of such a command, or lead into it. Without a command
-// in the path every call is VMDB_BAD_ARGUMENT.
+// of "/db/connection/". The paths here are those of such a command, or lead into it. Without a
+// command in the path every call is VMDB_BAD_ARGUMENT.
 #pragma once
 
 #include "lib/vmdb/vmdb.h"

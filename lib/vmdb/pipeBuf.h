@@ -1,4 +1,4 @@
-// One direction of a pipe: the bytes that wait, and how tokens and messages stand in them (pipe.h).
+// One direction of a pipe: the bytes that wait, and how they hold tokens and messages (pipe.h).
 #pragma once
 
 #include <string>

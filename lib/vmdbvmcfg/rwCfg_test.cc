@@ -10,6 +10,7 @@
 #include "lib/dict/typedCfgView.h"
 #include "lib/log/capturedLog.h"
 #include "lib/misc/encoding/base64.h"
+#include "lib/misc/testing/testShell.h"
 #include "lib/vmdb/vmdbPath.h"
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbschema/vmSchema.h"
@@ -824,10 +825,8 @@ TEST(RwCfg, PublishesTheKeyThatVNCClientsUse) {
         "openssl enc -des-ecb -nopad -provider legacy -provider default -K " +
         key;
     DesBlock answer{};
-    FILE* const output = popen(command.c_str(), "r");
-    const size_t size = fread(answer.data(), 1, answer.size(), output);
-    pclose(output);
-    if (size == 0) {
+    if (TestShell_Run(command).output.copy(reinterpret_cast<char*>(answer.data()), answer.size()) ==
+        0) {
         GTEST_SKIP() << "The host's openssl has no DES";
     }
 

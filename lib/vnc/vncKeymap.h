@@ -9,9 +9,8 @@
 //     keysym.0x0040 = "0x10 altgr"
 //
 // "letter" marks keys on which Caps Lock acts like Shift, "dead" those that type the character only
-// with a space after them. tools/vncKeymap makes such a file for any
-// layout that the host knows. The keys that are the same everywhere (function keys, arrows, keypad)
-// needn't be in it.
+// with a space after them. The keys that are the same everywhere (function keys, arrows, keypad)
+// needn't be in a map. tools/vncKeymap makes one for any layout that the host knows.
 #pragma once
 
 #include <cstddef>

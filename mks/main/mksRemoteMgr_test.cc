@@ -66,7 +66,7 @@ const TestAuthority* authority;  // of the server's certificate
 
 }  // namespace
 
-// ---- What stands around the module ------------------------------------------------------------
+// ---- What is around the module ----------------------------------------------------------------
 
 bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t delayUs) {
     return Poll_Callback(PollMaskMks, 0, callback, data, PollRTime, delayUs, nullptr) ==

@@ -6,7 +6,7 @@
 //     MKS_PowerOn            the thread powers the modules on, then waits
 //     MKS_StartThreadLoop    the machine is powered on: the thread enters its loop
 //     MKSThread_Stop         it leaves the loop and gives the host's input back
-//     (qev/calls/screen.h) MKS_PowerOff           it powers the modules off and ends
+//     MKS_PowerOff           it powers the modules off and ends (qev/calls/screen.h)
 //
 // Callbacks of the loop take the VM lock, so the main thread doesn't hold it while it waits.
 #pragma once

@@ -222,7 +222,7 @@ inline constexpr uint32_t MKS_RENDER_QUERY_RESULT_SIZE = 88;
 
 // ---- Legacy draws -----------------------------------------------------------------------------
 
-// As the guest's draw command has them.
+// The layout is that of the guest's draw command.
 struct MKSRenderVertexDecl {
     uint32_t type;    // 0 to 16: the element's components and their encoding
     uint32_t method;  // of tessellation: 0, as there is none

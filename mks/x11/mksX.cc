@@ -181,7 +181,7 @@ void HandlePointerEvent(const XEvent& event, uint32_t windowId) {
     }
 }
 
-// As MKSInput_SendModifiedKey takes them.
+// Returns the modifiers that MKSInput_SendModifiedKey takes.
 uint8_t GetModifiers(unsigned state) {
     constexpr unsigned kMasks[] = {ControlMask, ShiftMask, Mod1Mask, Mod4Mask};
     uint8_t modifiers = 0;

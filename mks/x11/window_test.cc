@@ -7,8 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <cstdio>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "mks/x11/testing/xvfb.h"
@@ -65,13 +65,6 @@ TEST(Window, AMachineOutlivesTheServerThatShowsIt) {
     EXPECT_EQ(machine.Wait(), 0);
 }
 
-std::string RunTool(const std::string& command) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
-    std::string text(4096, '\0');
-    text.resize(fread(text.data(), 1, text.size(), output.get()));
-    return text;
-}
-
 // Whatever ends a machine that has the input, the user's keyboard is as before: modifiers,
 // repetition, and the pointer's speed.
 TEST(Window, AMachineThatEndsGivesTheInputBack) {
@@ -87,12 +80,12 @@ TEST(Window, AMachineThatEndsGivesTheInputBack) {
     }
     setenv("DISPLAY", server.Name().c_str(), 1);
     const std::string query = "xset q | grep -e 'repeat:' -e acceleration; xmodmap";
-    const std::string before = RunTool(query);
+    const std::optional<std::string> before = RunOnHost(query);
     const auto awaitInput = [&](bool isUsual) {
-        for (int i = 0; i < 200 && (RunTool(query) == before) != isUsual; i++) {
+        for (int i = 0; i < 200 && (RunOnHost(query) == before) != isUsual; i++) {
             usleep(50'000);
         }
-        return RunTool(query);
+        return RunOnHost(query);
     };
     for (const int signal : {SIGTERM, SIGABRT, SIGKILL}) {
         SCOPED_TRACE(signal);
@@ -101,7 +94,7 @@ TEST(Window, AMachineThatEndsGivesTheInputBack) {
         ASSERT_TRUE(machine.Expect("No drive can boot"));
         OpenWindow(machine);
         ASSERT_TRUE(ShowsText()) << machine.Log();
-        RunTool("xdotool mousemove 100 100 click 1");
+        RunOnHost("xdotool mousemove 100 100 click 1");
         ASSERT_NE(awaitInput(false), before) << machine.Log();
         kill(machine.Pid(), signal);
         machine.Wait();

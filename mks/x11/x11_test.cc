@@ -6,7 +6,6 @@
 #include <sys/stat.h>
 #include <sys/un.h>
 
-#include <array>
 #include <cstdio>
 #include <deque>
 #include <fstream>
@@ -18,6 +17,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testShell.h"
 #include "lib/thread/vthread.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksGrab.h"
@@ -392,12 +392,7 @@ TEST_F(X11Test, ADyingProcessGivesTheKeyboardBack) {
         MKSX_HangUp();
     }
     user.join();
-    const auto ask = [&] {
-        std::unique_ptr<FILE, int (*)(FILE*)> output(popen(query.c_str(), "r"), pclose);
-        std::array<char, 4096> text;
-        return std::string(text.data(), fread(text.data(), 1, text.size(), output.get()));
-    };
-    EXPECT_EQ(ask(), before);
+    EXPECT_EQ(TestShell_Run(query).output, before);
     RunLater();
 }
 

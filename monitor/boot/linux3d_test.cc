@@ -163,9 +163,9 @@ class LegacyRecorder : public SceneRecorder<svgaLegacyDriver::Driver<Machine>> {
         StartLegacyDriver();
         const uint32_t screen = NewId();
         const svga3dDriver::Mob memory = DefineMob(kWidth * kHeight * 4);
-        Put(1097, screen, uint32_t{SVGA3D_SURFACE_SCREENTARGET}, uint32_t{SVGA3D_X8R8G8B8}, 1u, 0u,
-            0u, Svga3dExtent{kWidth, kHeight, 1});
-        Put(1099, screen, memory.id);
+        Put(SVGA_CMD_DEFINE_GB_SURFACE, screen, uint32_t{SVGA3D_SURFACE_SCREENTARGET},
+            uint32_t{SVGA3D_X8R8G8B8}, 1u, 0u, 0u, Svga3dExtent{kWidth, kHeight, 1});
+        Put(SVGA_CMD_BIND_GB_SURFACE, screen, memory.id);
         ShowOnScreen(screen);
 
         scene.width = kWidth;
@@ -173,8 +173,8 @@ class LegacyRecorder : public SceneRecorder<svgaLegacyDriver::Driver<Machine>> {
         const auto device = MakeDevice(0);
         LegacyDrawer drawer(scene, device.get());
         DrawAll(scene.draws, [&](const ShaderCaseDraw& draw) { drawer.Draw(draw); });
-        Put(1042, Svga3dImageId{drawer.Target(), 0, 0}, Svga3dImageId{screen, 0, 0},
-            Svga3dCopyRegion{0, 0, 0, kWidth, kHeight, 1, 0, 0, 0});
+        Put(SVGA_CMD_COPY_SURFACE, Svga3dImageId{drawer.Target(), 0, 0},
+            Svga3dImageId{screen, 0, 0}, Svga3dCopyRegion{0, 0, 0, kWidth, kHeight, 1, 0, 0, 0});
         Update();
         std::vector<uint8_t> tape = TakeTape();
         return {std::move(tape), drawer.Read()};

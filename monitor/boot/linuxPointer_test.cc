@@ -1,27 +1,17 @@
 // A viewer's pointer in a Linux guest, whose own drivers find the xHCI controller and its mouse.
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 
 #include <map>
 #include <sstream>
 
-#include "lib/vnc/testing/rfbClient.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/screenPort.h"
 
 namespace {
 
 using testing::Contains;
 using testing::Pair;
-
-uint16_t FindFreePort() {
-    const Descriptor socket(::socket(AF_INET, SOCK_STREAM, 0));
-    sockaddr_in address = {.sin_family = AF_INET};
-    socklen_t length = sizeof address;
-    bind(socket.Get(), reinterpret_cast<sockaddr*>(&address), length);
-    getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&address), &length);
-    return ntohs(address.sin_port);
-}
 
 // What Linux calls buttons, positions and movements: the type above the code.
 enum Input : uint32_t {
@@ -42,14 +32,11 @@ class LinuxPointer : public testing::Test {
     void SetUp() override {
         SKIP_WITHOUT_LINUX();
         guest_ = std::make_unique<LinuxGuest>(
-            LinuxGuest::kOnAHCI + "usb_xhci.present = TRUE\nRemoteDisplay.vnc.enabled = TRUE\n" +
-            "signal.suspendOnHUP = TRUE\nRemoteDisplay.vnc.port = " + std::to_string(port_) + "\n");
+            LinuxGuest::kOnAHCI + "usb_xhci.present = TRUE\nsignal.suspendOnHUP = TRUE\n" +
+            screen_.Settings());
         ASSERT_TRUE(guest_->Boot());
     }
-    void Connect() {
-        viewer_ = std::make_unique<RfbClient>(RfbSocket::Connect("127.0.0.1", port_));
-        ASSERT_TRUE(viewer_->Open()) << viewer_->error();
-    }
+    void Connect() { viewer_ = screen_.Watch(); }
     // Has the guest read a mouse.
     void Listen(const std::string& mouse) {
         guest_->Run("modprobe -a usbhid hid-generic psmouse evdev\nmouse=" + mouse + R"(
@@ -88,7 +75,7 @@ sleep 1)");  // Linux drops what comes just after the first reader
         }
     }
 
-    const uint16_t port_ = FindFreePort();
+    const ScreenPort screen_;
     std::unique_ptr<LinuxGuest> guest_;
     std::unique_ptr<RfbClient> viewer_;
     int x_ = 0, y_ = 0;

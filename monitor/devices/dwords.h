@@ -31,8 +31,8 @@ void MonitorHalves_AccessDwords(uint64_t offset, uint32_t size, bool isWrite, ui
     }
 }
 
-// The first of two ports holds `*offset`, the second is the register
-// there: calls `access(offset, size, isWrite, value)`. `windowSize` is a power of two.
+// The first of two ports holds `*offset`, the second is the register there: calls
+// `access(offset, size, isWrite, value)`. `windowSize` is a power of two.
 template <typename Accessor>
 void MonitorHalves_AccessThroughPorts(MonitorPortAccess* port, uint32_t* offset,
                                       uint32_t windowSize, Accessor access) {

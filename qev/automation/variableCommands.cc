@@ -32,7 +32,7 @@ JolError VMAutomation_GetConfig(const std::string& name, std::string* value) {
 }
 
 JolError VMAutomation_SetConfig(std::string name, const std::string& value) {
-    // As the configuration reads the name.
+    // The configuration reads names without the blanks before them.
     name.erase(0, name.find_first_not_of(" \t"));
     if (name.empty() || name.find('=') != std::string::npos) {
         return JOL_E_INVALID_ARG;

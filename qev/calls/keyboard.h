@@ -1,5 +1,5 @@
-// Calls into the devices that the guest has for input, for the MKS, which stands below them. All
-// on the MKS thread, unless said otherwise.
+// Calls into the devices that the guest has for input, for the MKS, which is a layer below them.
+// All on the MKS thread, unless said otherwise.
 #pragma once
 
 #include <cstdint>

@@ -75,7 +75,7 @@ struct CheckpointState {
     void* stunData = nullptr;
     bool stunFailed = false;     // the machine is on its way back to running
     int spaceMessage = 0;        // shown while the disks can't be opened for lack of space
-    bool hintDelivered = false;  // the storage has been told that the files stand still
+    bool hintDelivered = false;  // the storage has been told that the files don't change
     std::vector<CheckpointStunNotifierFn> stunNotifiers;
 
     CheckpointSaveRequest save;   // the last one

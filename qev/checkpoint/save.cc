@@ -250,7 +250,9 @@ void Checkpoint_FinishLazy(bool cancel, bool poweringOff) {
         return;
     }
     state.lazyCancelled |= cancel;
-    CheckpointProgress_Block();
+    if (!poweringOff || !Checkpoint_IsLazyRestoring()) {  // else nobody needs the rest
+        CheckpointProgress_Block();
+    }
     CheckpointForEachGroup([&](const CheckpointGroup& group) {
         VERIFY(group.ops.finishLazy == nullptr ||
                group.ops.finishLazy(&state, group.data, cancel, poweringOff) == CHECKPOINT_DONE);

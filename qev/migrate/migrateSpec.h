@@ -2,8 +2,7 @@
 //
 //     migrationId = "7201554180421"            not 0
 //     secret = "4d0f...c2"                     drawn at random, 16 characters or more: the two
-//     sides
-//                                              prove to each other that they know it
+//                                              sides prove to each other that they know it
 //     sourceAddress = "192.0.2.1"
 //     destinationAddress = "192.0.2.2"
 //     maxSwitchoverSeconds = "30"              0: as configured

@@ -60,5 +60,5 @@ SnapshotMachine SnapshotQEV_GetMachine();
 // Tells clients that the snapshots have changed.
 void SnapshotQEVReportChanged();
 
-// The machine powers off: ends the takes that wait for it to stand still, or for its guest.
+// The machine powers off: ends the takes that wait for it to stop, or for its guest.
 void SnapshotQEVEndTakes();

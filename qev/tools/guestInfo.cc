@@ -6,11 +6,10 @@
 // text or one of the layouts below. Numbers are little-endian.
 //
 //     NIC table     4 bytes count; for each of 16: 4 bytes count of addresses, 19 bytes MAC
-//     address,
-//                   8 addresses of 16 bytes, 1 byte unused. Texts end with a NUL.
+//                   address, 8 addresses of 16 bytes, 1 byte unused. Texts end with a NUL.
 //     disks         1 byte count; for each: 8 bytes free, 8 bytes in all, 100 bytes name
 //     statistics    112 bytes, which begin with the version, 5; then records
-//     (lib/misc/guestStats.h)
+//                   (lib/misc/guestStats.h)
 #include "qev/tools/guestInfo.h"
 
 #include <strings.h>

@@ -1,9 +1,10 @@
 // The messages of guestMessages.x against Python's own XDR.
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <span>
+#include <string>
 
+#include "lib/misc/testing/testShell.h"
 #include "qev/tools/guestFileInfo.h"
 #include "qev/tools/rpc/xdrBuf.h"
 
@@ -16,14 +17,9 @@ std::string Pack(const std::string& lines) {
         "s = lambda t: p.pack_string(t.encode()); c = lambda t, n: [i(b) for b in "
         "t.encode().ljust(n, b\"\\0\")]\n" +
         lines + "\nsys.stdout.buffer.write(p.get_buffer())'";
-    std::string bytes;
-    if (FILE* const output = popen(command.c_str(), "r")) {
-        for (int byte; (byte = getc(output)) != EOF;) {
-            bytes += static_cast<char>(byte);
-        }
-        EXPECT_EQ(pclose(output), 0);
-    }
-    return bytes;
+    const TestShellResult packed = TestShell_Run(command);
+    EXPECT_EQ(packed.status, 0);
+    return packed.output;
 }
 
 TEST(GuestMessages, AreReadAsPythonPacksThem) {

@@ -76,7 +76,7 @@ void ToolsClearAllCapabilities();  // the tools don't run
 void ToolsRunningStatus_ResetCapabilities();
 void ToolsRunningStatus_LogHeartbeat(const char* label);
 
-// toolsUpgrade.cc
+// install/toolsUpgrade.cc
 void ToolsUpgrade_PowerOn();
 void ToolsUpgrade_PowerOff();
 void ToolsUpgrade_Checkpoint(CheckpointState* checkpoint);
@@ -84,7 +84,7 @@ void ToolsUpgrade_ServiceEnded();             // nobody is there to upgrade the 
 bool ToolsUpgrade_SetPolicy(int32_t policy);  // a ToolsFields::UpgradePolicy. False with a message.
 void ToolsUpgrade_RefreshStatus();            // the host has other tools now
 
-// deployPkg.cc
+// install/deployPkg.cc
 void ToolsDeployPkg_Begin();  // the tools' service can be reached. Main thread.
 // For the next power-on; nothing for none. A key would be that of an encrypted package.
 bool ToolsDeployPkg_SetPendingPackage(Device* device, const std::optional<std::string>& name,

@@ -150,7 +150,7 @@ bool ParseSecondaryWindows(std::string_view rest, UnityUpdate* update) {
     if (!count || *count < 0) {
         return false;
     }
-    // As many as there are.
+    // The message may have fewer than it says.
     TakeNumbers(&rest, std::min<size_t>(static_cast<size_t>(*count), kMaxSecondaryWindows),
                 &update->values);
     return true;

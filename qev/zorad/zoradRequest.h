@@ -49,7 +49,7 @@ bool ZoradRequest_IsOpen(const ZoradRequest& request);
 Device* ZoradRequest_GetDevice(const ZoradRequest& request);
 // The module's name, as the client sent it.
 const std::string& ZoradRequest_GetDeviceName(const ZoradRequest& request);
-// For a command that came through the tree database, a context that stands at its "op" node: the
+// For a command that came through the tree database, a context at its "op" node: the
 // arguments are below. Null for one that came over a socket. Main thread.
 VmdbCtx* ZoradRequest_GetVmdbCtx(const ZoradRequest& request);
 // For a command that came over a socket, the packed message with its arguments; may be empty.

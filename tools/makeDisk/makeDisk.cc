@@ -15,7 +15,9 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "lib/disklib/create/diskCreate.h"
 #include "lib/disklib/diskPath.h"
@@ -133,44 +135,79 @@ bool MakeDisk(const std::string& path, uint64_t bytes, const Image& image) {
     return made;
 }
 
+// ---- The command line --------------------------------------------------------------------------
+
+struct Order {
+    enum class Job { Make, Grow, CopyToRaw } job = Job::Make;
+    std::string disk;
+    uint64_t megabytes = 0;  // not for CopyToRaw
+    std::string other;       // the image or the machine; may be empty
+};
+
+// Nothing when it isn't understood. `words` are those behind the program's name.
+std::optional<Order> Parse(std::vector<std::string> words) {
+    Order order;
+    if (!words.empty() && words[0].starts_with("--")) {
+        if (words[0] != "--grow" && words[0] != "--raw") {
+            return std::nullopt;
+        }
+        order.job = words[0] == "--grow" ? Order::Job::Grow : Order::Job::CopyToRaw;
+        words.erase(words.begin());
+    }
+    if (order.job == Order::Job::CopyToRaw) {
+        if (words.size() != 2) {
+            return std::nullopt;
+        }
+        order.disk = words[0];
+        order.other = words[1];
+        return order;
+    }
+    if ((words.size() != 2 && words.size() != 3) || words.back().empty()) {
+        return std::nullopt;
+    }
+    order.disk = words[0];
+    order.other = words.size() == 3 ? words[2] : "";
+    const char* const end = words[1].data() + words[1].size();
+    const auto [parsedEnd, error] = std::from_chars(words[1].data(), end, order.megabytes);
+    if (error != std::errc() || parsedEnd != end || order.megabytes == 0 ||
+        order.megabytes > DISKLIB_MAX_CAPACITY_BYTES / kMegabyte) {
+        return std::nullopt;
+    }
+    return order;
+}
+
+bool Execute(const Order& order) {
+    const uint64_t bytes = order.megabytes * kMegabyte;
+    switch (order.job) {
+        case Order::Job::Grow:
+            return GrowDisk(order.disk, bytes, order.other);
+        case Order::Job::CopyToRaw:
+            return CopyToRawImage(order.disk, order.other);
+        case Order::Job::Make:
+            break;
+    }
+    Image image;
+    return (order.other.empty() || OpenImage(order.other, bytes, &image)) &&
+           MakeDisk(order.disk, bytes, image);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     static char** arguments = argv;  // the converted copy lasts as long as the process
     Unicode_InitProcess(&arguments, &environ);
-    const std::vector<std::string> given(arguments + 1, arguments + argc);
-    const std::string job = !given.empty() && given[0].starts_with("--") ? given[0] : "";
-    const bool toRaw = job == "--raw";
-    const size_t first = job.empty() ? 0 : 1;  // of the names and sizes
-    uint64_t megabytes = 0;
-    if (!toRaw && given.size() > first + 1) {
-        const std::string& text = given[first + 1];
-        const char* end = text.data() + text.size();
-        if (std::from_chars(text.data(), end, megabytes).ptr != end) {
-            megabytes = 0;
-        }
-    }
-    const bool grows = job == "--grow";
-    const bool understood =
-        job.empty() ? given.size() == 2 || given.size() == 3
-                    : (given.size() == 3 && (toRaw || grows)) || (given.size() == 4 && grows);
-    if (!understood ||
-        (!toRaw && (megabytes == 0 || megabytes > DISKLIB_MAX_CAPACITY_BYTES / kMegabyte))) {
+    const std::optional<Order> order = Parse({arguments + 1, arguments + argc});
+    if (!order) {
         fputs(kUsage, stderr);
         return kUsageStatus;
     }
     for (const int number : {SIGINT, SIGTERM, SIGHUP}) {
         signal(number, [](int) { interrupted = true; });
     }
-    Image image;
-    if ((job.empty() && given.size() == 3 && !OpenImage(given[2], megabytes * kMegabyte, &image)) ||
-        !DiskLib_Init()) {
+    if (!DiskLib_Init()) {
         return EXIT_FAILURE;
     }
-    const bool done =
-        toRaw   ? CopyToRawImage(given[1], given[2])
-        : grows ? GrowDisk(given[1], megabytes * kMegabyte, given.size() == 4 ? given[3] : "")
-                : MakeDisk(given[0], megabytes * kMegabyte, image);
+    const bool done = Execute(*order);
     DiskLib_Exit();
     return done ? EXIT_SUCCESS : EXIT_FAILURE;
 }

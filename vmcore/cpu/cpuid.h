@@ -7,8 +7,7 @@
 //     the host for machines          less what can't be virtualized, plus what every virtual CPU
 //                                    has, under the host's feature masks (featureCompat.h)
 //     the guest                      under the mask strings (lib/cpuid/cpuidMask.h) and the
-//     machine's
-//                                    feature masks, with a topology and leaves of its own
+//                                    machine's feature masks, with a topology and leaves of its own
 //                                    (guestCpuid.h); or what a checkpoint brings
 //
 // Main thread; the getters on any thread once the machine has powered on.

@@ -63,7 +63,7 @@ Instance instances[] = {
     {.name = "guest64", .width = GdbSession::Width::Code64, .firstPort = 8864},
 };
 
-// Why the machine stands, while it does and isn't released.
+// Why the machine is stopped, until it is released.
 struct Stop {
     int vcpu;
     DebugStubReason reason;

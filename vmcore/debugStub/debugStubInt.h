@@ -26,8 +26,8 @@
 #include "vmcore/cpu/vcpuContext.h"
 #include "vmcore/debugStub/debugStubShared.h"
 
-// The guest as gdb sees it. The machine stands while it is used, but for Interrupt and for the
-// removal of breakpoints.
+// The guest as gdb sees it. The machine is stopped while it is used, but for Interrupt and for
+// the removal of breakpoints.
 class DebugStubTarget : public GdbTarget {
   public:
     // `hidesBreakpoints`: the processors' debug registers hold them, so that there are four. Else

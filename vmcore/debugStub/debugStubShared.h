@@ -60,7 +60,7 @@ inline constexpr size_t kDebugStubPoints = 4;  // as many as processors have
 
 struct DebugStubShared {
     int32_t channel;
-    // Bit n: point n is in use. The process changes points only while the machine stands or no
+    // Bit n: point n is in use. The process changes points only while the machine is stopped or no
     // debugger is there, and tells the monitor afterwards.
     std::atomic<uint32_t> used;
     uint8_t allowed;

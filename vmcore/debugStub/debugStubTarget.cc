@@ -78,8 +78,8 @@ size_t WriteRaw(int thread, uint64_t address, std::span<const uint8_t> bytes) {
 
 // ---- Breakpoints in guest memory ---------------------------------------------------------------
 
-// They come only while the machine stands, but go at any time. The physical address tells where the
-// instruction is when other page tables are in use.
+// They come only while the machine is stopped, but go at any time. The physical address tells where
+// the instruction is when other page tables are in use.
 struct INT3 {
     bool isUsed;
     uint64_t address;

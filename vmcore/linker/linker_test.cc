@@ -14,6 +14,7 @@
 
 #include "lib/log/capturedLog.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testShell.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/sharedArea.h"
 
@@ -23,14 +24,9 @@ using testing::HasSubstr;
 
 // Standard output and errors.
 std::string RunTool(const std::string& command) {
-    std::string output;
-    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
-    char buffer[4096];
-    while (const size_t count = fread(buffer, 1, sizeof buffer, pipe)) {
-        output.append(buffer, count);
-    }
-    EXPECT_EQ(pclose(pipe), 0) << command << "\n" << output;
-    return output;
+    const TestShellResult result = TestShell_Run(command + " 2>&1");
+    EXPECT_EQ(result.status, 0) << command << "\n" << result.output;
+    return result.output;
 }
 
 constexpr char kRegions[] = R"(

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/testing/testShell.h"
 #include "vmmon/soft/architecture.h"
 
 namespace {
@@ -168,12 +169,9 @@ std::optional<std::string> BareLinux_FetchFile(const std::string& package, const
     const std::string directory = std::filesystem::path(QEV_BINARY).parent_path() / "../../guests";
     const std::string command = "'" QEV_SOURCE_DIR "/tools/fetchDebian' " + package + " '" +
                                 directory + "' '" + path + "=" + name + "' 2>&1";
-    FILE* const output = popen(command.c_str(), "r");
-    VERIFY(output != nullptr);
-    for (int c; (c = fgetc(output)) != EOF;) {
-        *reason += static_cast<char>(c);
-    }
-    return pclose(output) == 0 ? std::optional(ReadFile(directory + "/" + name)) : std::nullopt;
+    const TestShellResult fetched = TestShell_Run(command);
+    *reason += fetched.output;
+    return fetched.status == 0 ? std::optional(ReadFile(directory + "/" + name)) : std::nullopt;
 }
 
 std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::string* reason) {

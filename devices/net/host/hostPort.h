@@ -44,11 +44,16 @@ class VNetHostPort {
     virtual void Receive(std::span<VNetHostFrame> buffers) = 0;
     // Sends the frames in their order, and sets each one's result.
     virtual void Send(std::span<VNetHostFrame> frames) = 0;
+    // Where the host has deleted the port's device (the results are -EBADFD), takes the one that
+    // has come in its place. GetDataFd may change, so nobody may be polling it. False when there is
+    // none yet.
+    virtual bool Renew() { return false; }
     // False when it took the program's own rights: the user may then not see the traffic of others.
     virtual bool IsOpenedAsUser() const = 0;
 
     // A descriptor that becomes readable when the link may have changed, and is so at first; none
-    // on failure, with errno. TakeEvent reads it, and is empty when the link is as it was.
+    // on failure, with errno. TakeEvent reads it, and is empty when the link is as it was. It also
+    // joins the network's bridge if that has been made anew.
     virtual Descriptor OpenEvents() = 0;
     virtual std::optional<VNetLinkEvent> TakeEvent(int eventFd) = 0;
     virtual std::optional<VNetBridgeStatus> GetBridgeStatus() = 0;  // empty on failure, with errno

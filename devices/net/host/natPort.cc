@@ -411,8 +411,10 @@ class NATPort : public VNetHostPort {
         }
     }
 
-    // The router empties a full wire soon, and waiting for it costs the guest less than a loss.
+    // The router empties a full wire soon, and waiting for it costs the guest less than a loss. If
+    // it hangs, only one of the frames waits.
     void Send(std::span<VNetHostFrame> frames) override {
+        int waitMs = kSendWaitMs;
         for (VNetHostFrame& frame : frames) {
             const auto trySend = [&] {
                 const ssize_t sent =
@@ -422,7 +424,7 @@ class NATPort : public VNetHostPort {
             trySend();
             if (frame.result == -EAGAIN) {
                 pollfd room = {wire_.Get(), POLLOUT, 0};
-                poll(&room, 1, kSendWaitMs);
+                waitMs = poll(&room, 1, waitMs) > 0 ? waitMs : 0;
                 trySend();
             }
         }

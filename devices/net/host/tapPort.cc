@@ -97,6 +97,16 @@ Tap OpenFreeTap(const std::string& network, Rights rights) {
     return {.error = tap.error};
 }
 
+// Calls a function with the rights that a port's device has taken.
+template <typename Function>
+auto With(Rights rights, const Function& function) {
+    std::optional<RootScope> root;
+    if (rights == Rights::Program) {
+        root.emplace();
+    }
+    return function();
+}
+
 bool HostHasLink(const std::string& name) {
     const auto links = Netlink_ListLinks();
     return links && std::ranges::find(*links, name, &NetlinkLink::name) != links->end();
@@ -207,6 +217,21 @@ class TapPort : public VNetHostPort {
         calls_.Run(IOCB_CMD_PREAD, tap_.fd.Get(), buffers);
     }
 
+    // An administrator who restarts a network deletes its devices, and makes them again before the
+    // bridge is up. A device that was made for this port meanwhile would be in the way.
+    bool Renew() override {
+        const std::optional<Survey> survey = TakeSurvey();
+        if (!survey || survey->bridge == 0) {
+            return false;
+        }
+        Tap tap = With(rights_, [this] { return OpenFreeTap(network_, rights_); });
+        if (!tap.fd) {
+            return false;
+        }
+        tap_ = std::move(tap);
+        return true;
+    }
+
     // Every change of any interface wakes the descriptor; TakeEvent then looks at the whole.
     Descriptor OpenEvents() override {
         Descriptor events(
@@ -230,6 +255,11 @@ class TapPort : public VNetHostPort {
         while (recv(eventFd, &unread, sizeof unread, 0) >= 0 || errno == ENOBUFS) {
         }
         const std::optional<Survey> survey = TakeSurvey();
+        // A restarted network has another bridge.
+        if (survey && survey->bridge != 0 && survey->bridge != bridge_) {
+            bridge_ = survey->bridge;
+            With(rights_, [this] { return BringUp(tap_.name, network_); });
+        }
         if (!survey || (reported_ && reported_->up == survey->link.up)) {
             return {};
         }
@@ -258,6 +288,7 @@ class TapPort : public VNetHostPort {
     struct Survey {
         VNetBridgeStatus status;
         VNetLinkEvent link;
+        int bridge;  // its index if it is up, else 0
     };
 
     // The link follows the carrier of the bridge's real interfaces. Where there are none, it is up
@@ -273,7 +304,7 @@ class TapPort : public VNetHostPort {
         const auto bridge = std::ranges::find(*links, network_, &NetlinkLink::name);
         if (bridge == links->end()) {
             const auto tap = std::ranges::find(*links, tap_.name, &NetlinkLink::name);
-            return Survey{VNetBridgeStatus::NotRunning, {isUp(tap), 0}};
+            return Survey{VNetBridgeStatus::NotRunning, {isUp(tap), 0}, 0};
         }
         int numUplinks = 0;
         std::vector<uint32_t> running;
@@ -286,18 +317,22 @@ class TapPort : public VNetHostPort {
             }
         }
         if (running.empty()) {
-            return Survey{VNetBridgeStatus::InterfaceDown, {numUplinks == 0 && isUp(bridge), 0}};
+            return Survey{VNetBridgeStatus::InterfaceDown,
+                          {numUplinks == 0 && isUp(bridge), 0},
+                          isUp(bridge) ? bridge->index : 0};
         }
         return Survey{
             std::ssize(running) == numUplinks ? VNetBridgeStatus::Up : VNetBridgeStatus::SomeDown,
-            {true, running.front()}};
+            {true, running.front()},
+            bridge->index};
     }
 
     const std::string network_;
-    const Tap tap_;
+    Tap tap_;
     const Rights rights_;
     FrameCalls calls_;
     Descriptor claim_;
+    int bridge_ = 0;  // that the device has joined
     std::optional<VNetLinkEvent> reported_;
 };
 
@@ -307,9 +342,8 @@ std::unique_ptr<VNetHostPort> VNetHostPort_OpenTap(const std::string& network) {
     Rights rights = Rights::User;
     Tap tap = OpenFreeTap(network, rights);
     if (tap.error == EPERM || tap.error == EACCES) {
-        const RootScope root;
         rights = Rights::Program;
-        tap = OpenFreeTap(network, rights);
+        tap = With(rights, [&] { return OpenFreeTap(network, rights); });
     }
     if (!tap.fd) {
         ReportNoTap(network, tap.error);

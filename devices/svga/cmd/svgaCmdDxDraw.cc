@@ -98,7 +98,7 @@ SVGACmdStatus RunDrawIndexedInstanced(const DrawIndexedInstanced& c) {
                    c.instanceCount, c.startIndex, c.baseVertex, c.startInstance);
 }
 
-// As many vertices as a stream output has written.
+// Draws as many vertices as a stream output has written.
 struct DrawAuto {
     uint32_t unused;
 };

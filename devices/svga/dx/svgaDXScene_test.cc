@@ -150,7 +150,6 @@ TEST_F(SVGADXScene, IsShown) {
 TEST_F(SVGADXScene, FilmsOfOddWidthAreWhole) {
     constexpr uint32_t kUYVY = 0x59565955;
     constexpr uint32_t kData = 0x200000, kPitch = 8, kWidth = 3, kHeight = 4;
-    constexpr uint32_t kEscape = 33;
     constexpr uint32_t kPlace = 8, kScreenSize = 64;
     const DXContext context = Begin(0, {}, kScreenSize, kScreenSize, SVGA3D_SURFACE_SCREENTARGET);
     Put(SVGA_CMD_DEFINE_SCREEN_TARGET, {0, kScreenSize, kScreenSize, 0, 0, 1, 0});
@@ -162,9 +161,9 @@ TEST_F(SVGADXScene, FilmsOfOddWidthAreWhole) {
     const Words values = {1, 0,      kData,   kUYVY,  0,      0,      kWidth,  kHeight, 0,
                           0, kWidth, kHeight, kPlace, kPlace, kWidth, kHeight, kPitch};
     for (uint32_t i = 0; i < values.size(); i++) {
-        PutWords({kEscape, 0, 16, 0x20001, 0, i, values[i]});
+        PutWords({SVGA_CMD_ESCAPE, 0, 16, 0x20001, 0, i, values[i]});
     }
-    PutWords({kEscape, 0, 8, 0x20002, 0});
+    PutWords({SVGA_CMD_ESCAPE, 0, 8, 0x20002, 0});
     Put(SVGA_CMD_UPDATE_SCREEN_TARGET, {0, 0, 0, kScreenSize, kScreenSize});
     EXPECT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
     RunFrame();
@@ -466,12 +465,12 @@ TEST_F(SVGADXShaders, GoOnAfterASuspension) {
     Put(SVGA_CMD_DX_END_QUERY, {0});
     Send(0);
     AwaitTurn(9);
-    constexpr uint32_t kFence = 30, kNumber = 77;
+    constexpr uint32_t kNumber = 77;
     const auto switchContext = [&](uint32_t on) {  // with a header of its own
         this->Submit({.length = 12}, {1, on, 0}, kSVGADeviceContext, 1);
     };
     switchContext(0);
-    RunFromFifo({kFence, kNumber});
+    RunFromFifo({SVGA_CMD_FENCE, kNumber});
     EXPECT_EQ(svgaUser.fifo[SVGA_FIFO_FENCE], kNumber);
     switchContext(1);
     Suspend(kSettings);

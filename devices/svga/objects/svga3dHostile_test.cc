@@ -631,12 +631,12 @@ class Hostile : public svga3dGuest::Guest {
     void DefineHostBacked() {
         constexpr uint32_t kRegion = 1;
         constexpr uint32_t kPages = 64;
-        Setup(41, {kRegion, kPages});
+        Setup(SVGA_CMD_DEFINE_GMR2, {kRegion, kPages});
         std::vector<uint32_t> pages = {kRegion, 0, 0, kPages};
         for (uint32_t i = 0; i < kPages; i++) {
             pages.push_back(kFirstObject + i);
         }
-        Setup(42, pages);
+        Setup(SVGA_CMD_REMAP_GMR2, pages);
         constexpr struct {
             uint32_t format, width, height;
         } kSurfaces[] = {{SVGA3D_A8R8G8B8, 64, 64},

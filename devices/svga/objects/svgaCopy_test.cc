@@ -190,8 +190,8 @@ TEST_F(SVGACopies, BuffersHoldPicturesForTransfers) {
 TEST_F(SVGACopies, RegionsOfGuestMemoryHoldPictures) {
     constexpr uint32_t kRegion = 1;
     const uint64_t memory = Allocate(kPageSize);
-    PutWords({41, kRegion, 1});
-    PutWords({42, kRegion, 0x4, 0, 1, static_cast<uint32_t>(memory / kPageSize)});
+    PutWords({SVGA_CMD_DEFINE_GMR2, kRegion, 1});
+    PutWords({SVGA_CMD_REMAP_GMR2, kRegion, 0x4, 0, 1, static_cast<uint32_t>(memory / kPageSize)});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     const Surface picture = DefinePicture();
     Words pixels = Pixels(7000);

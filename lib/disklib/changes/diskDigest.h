@@ -75,7 +75,7 @@ enum DiskLibDigestAttachOptions : uint32_t {
 [[nodiscard]] DiskLibError DiskLib_DigestCheck(const std::string& path, const KeySafeUserRing* ring,
                                                DiskLibProgressCallback progress,
                                                std::vector<DigestMismatch>* mismatches);
-// As DigestLib_FileGetHashByOffset.
+// Like DigestLib_FileGetHashByOffset, in the disk's own digest.
 [[nodiscard]] DiskLibError DiskLib_DigestGetHashByOffset(DiskLibHandle* handle,
                                                          std::span<uint64_t> sectors,
                                                          BitVector* found,

@@ -1,7 +1,7 @@
 // Making a new disk.
 //
-//     DiskLib_Create({.path = "disk.vuvu", .capacity = sectors, .layout =
-//     DiskLibMonolithicFlat{}});
+//     DiskLib_Create({.path = "disk.vuvu", .capacity = sectors,
+//                     .layout = DiskLibMonolithicFlat{}});
 //
 // The disk is on stable storage when the call returns, and a failure leaves nothing behind. A file
 // that is there already is never touched.

@@ -108,7 +108,7 @@ constexpr Refusal kWrongFormat = {"Wrong line format."};
 
 struct Reader {
     DescriptorContents* contents;
-    std::set<const char*> seen;  // the keys that may stand once, by their complaints
+    std::set<const char*> seen;  // the keys that may come once, by their complaints
     bool outdated = false;
 };
 

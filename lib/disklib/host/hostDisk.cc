@@ -85,11 +85,11 @@ bool Claim(const std::string& path, const std::string& numbers, const void* owne
     OwnClaim& own = ownClaims[numbers];
     std::shared_ptr<Descriptor> device = own.device.lock();
     if (device == nullptr || own.owner != owner || owner == nullptr) {
-        device = std::make_shared<Descriptor>(
-            Posix_Open(path, O_RDONLY | O_EXCL | O_NONBLOCK | O_CLOEXEC));
-        if (!*device) {
+        Descriptor opened(Posix_Open(path, O_RDONLY | O_EXCL | O_NONBLOCK | O_CLOEXEC));
+        if (!opened) {
             return errno != EBUSY;
         }
+        device = std::make_shared<Descriptor>(std::move(opened));
         own = {owner, device};
     }
     claims->push_back(std::move(device));

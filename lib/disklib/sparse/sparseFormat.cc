@@ -9,7 +9,7 @@
 
 namespace {
 
-// Each layout stands once, and serves both directions: `field(offset, member)` for numbers, and
+// Each layout is written once, and serves both directions: `field(offset, member)` for numbers, and
 // `field(offset, member, room)` for texts.
 
 template <typename Header, typename Field>

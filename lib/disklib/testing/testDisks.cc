@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "lib/disklib/create/childDisk.h"
+#include "lib/misc/testing/testShell.h"
 
 DiskTest::DiskTest() { EXPECT_TRUE(DiskLib_Init()); }
 DiskTest::~DiskTest() { DiskLib_Exit(); }
@@ -148,12 +149,7 @@ void DiskTest::Restore(const Snapshot& snapshot) const {
 std::string DiskTest::Shell(const std::string& command) const {
     const std::string line = "cd " + directory_.Path() + " && PATH=$PATH:/usr/sbin && (" + command +
                              ") 2>&1 || echo FAILED";
-    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(line.c_str(), "r"), pclose);
-    std::string output;
-    for (int c; (c = fgetc(pipe.get())) != EOF;) {
-        output += static_cast<char>(c);
-    }
-    return output;
+    return TestShell_Run(line).output;
 }
 
 bool DiskTest::HasProgram(const std::string& name) const {

@@ -50,6 +50,9 @@ struct HostinfoMachineID {
 };
 // Tells this host from others, the same in every process and at every start.
 HostinfoMachineID Hostinfo_MachineID();
+// 32 hexadecimal digits that the system got at its installation. Empty where there are none, as in
+// many containers, or where they last only until the host's next start.
+std::string Hostinfo_InstallationID();
 
 // Programs and processes
 

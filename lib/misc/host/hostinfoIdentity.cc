@@ -3,10 +3,12 @@
 #include <netdb.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/utsname.h>
 
 #include <cerrno>
 #include <cstring>
+#include <fstream>
 
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
@@ -85,6 +87,23 @@ uint64_t FindHardwareAddress() {
 }
 
 }  // namespace
+
+std::string Hostinfo_InstallationID() {
+    constexpr char kPath[] = "/etc/machine-id";
+    constexpr size_t kDigits = 32;
+    std::string id;
+    std::getline(std::ifstream(kPath), id);
+    if (id.size() != kDigits || id.find_first_not_of("0123456789abcdef") != std::string::npos) {
+        return "";
+    }
+    // Where nothing has been stored, systemd mounts the id of this start over the file.
+    struct stat stored;
+    struct stat transient;
+    const bool isTransient = stat(kPath, &stored) == 0 &&
+                             stat("/run/machine-id", &transient) == 0 &&
+                             stored.st_dev == transient.st_dev && stored.st_ino == transient.st_ino;
+    return isTransient ? "" : id;
+}
 
 HostinfoMachineID Hostinfo_MachineID() {
     static const HostinfoMachineID id = {HashHostName(), FindHardwareAddress()};

@@ -1,7 +1,7 @@
 // Pictures as the expected results of tests.
 //
-//     ExpectPicture("smooth", PictureOf(pixels, width, height, stride), 2);  // the filter's
-//     rounding
+//     constexpr int kRounding = 2;  // the filter's
+//     ExpectPicture("smooth", PictureOf(pixels, width, height, stride), kRounding);
 //
 // compares with the file "NAME_test.smooth.png" beside NAME_test.cc. When they differ, the test
 // fails and leaves what it got and the difference in the build directory's "pictures"; the message

@@ -11,6 +11,7 @@
 
 #include "gtest/gtest.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testShell.h"
 #include "lib/ssl/openssl.h"
 #include "lib/ssl/ssl.h"
 
@@ -23,14 +24,9 @@ inline std::string ReadFile(const std::string& path) {
 
 // Output of a command; the test fails when the command does.
 inline std::string Shell(const std::string& command) {
-    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
-    std::string output;
-    char buffer[4096];
-    while (size_t got = fread(buffer, 1, sizeof buffer, pipe)) {
-        output.append(buffer, got);
-    }
-    EXPECT_EQ(0, pclose(pipe)) << command << "\n" << output;
-    return output;
+    const TestShellResult result = TestShell_Run(command + " 2>&1");
+    EXPECT_EQ(0, result.status) << command << "\n" << result.output;
+    return result.output;
 }
 
 // An authority "ca" and what it signs, as files NAME.crt and NAME.key.

@@ -10,13 +10,12 @@
 //     0  bits 0-7    version, 0x40 or 0x41; bits 16-31 stage: 0 pixel, 1 vertex, 2 geometry
 //     1              number of tokens, these two included
 //     instruction    bits 0-10 opcode; 11-23 by opcode; 24-30 length in tokens; 31 an extended
-//     token
-//                    follows, which has texel offsets. A data block has its length in the next
-//                    token
+//                    token follows, which has texel offsets. A data block has its length in the
+//                    next token
 //     operand        bits 0-1 components: 0 none, 1 one, 2 four; 2-3 selection: 0 mask, 1 swizzle,
-//     2 one
-//                    component; 4-11 the selection; 12-19 type; 20-21 number of indices; 22-24 and
-//                    25-27 the form of each; 31 an extended token follows, which has modifiers
+//                    2 one component; 4-11 the selection; 12-19 type; 20-21 number of indices;
+//                    22-24 and 25-27 the form of each; 31 an extended token follows, which has
+//                    modifiers
 //     index          a number, the operand of an address register, or both
 //
 // Model 5 adds hull and domain shaders. No renderer offers it, so only tests ask for it.

@@ -1,6 +1,6 @@
 // The state of one translation of a guest's shader of model 4 or 5, or of a hull shader's phase:
-// shaderTransSM4.cc has the
-// declarations, the outputs and the order of things, shaderTransSM4Inst.cc the instructions.
+// shaderTransSM4.cc has the declarations, the outputs and the order of things,
+// shaderTransSM4Inst.cc the instructions.
 #pragma once
 
 #include <array>

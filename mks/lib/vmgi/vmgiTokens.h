@@ -31,8 +31,7 @@
 //                    array
 //     semantic       bits 0-7: VMGISemantic; bits 8-23: semantic index
 //     resource       resources only, always: bits 0-7 VMGIResourceDimension; bits 8-11, 12-15,
-//     16-19
-//                    and 20-24 return type of x, y, z and w; bits 25-31 sample count
+//                    16-19 and 20-24 return type of x, y, z and w; bits 25-31 sample count
 //
 // Immediate block: bits 3-17 length in tokens, this one included; bits 18-21 VMGILiteralKind; then
 // the words. Blocks are numbered from 0 across the whole program; a literal is one of four words.
@@ -52,18 +51,15 @@
 //
 // Operand:
 //
-//     destination    bits 0-4 VMGIRegFile; 5-8 components written; bit 9 index 0 is relative; bit
-//     10
-//                    there is a second index; 11-26 index 0
+//     destination    bits 0-4 VMGIRegFile; 5-8 components written; bit 9 index 0 is relative;
+//                    bit 10 there is a second index; 11-26 index 0
 //     source         bits 0-4 VMGIRegFile; bit 5 index 0 is relative; bit 6 there is a second
-//     index;
-//                    7-21 index 0; 22-29 swizzle; bit 30 absolute value; bit 31 negated
+//                    index; 7-21 index 0; 22-29 swizzle; bit 30 absolute value; bit 31 negated
 //     address        if index 0 is relative: laid out like a source, the component in all four
-//     places
-//                    of the swizzle. If the address register has a second index, one more token
-//                    follows with it in bits 16-31
+//                    places of the swizzle. If the address register has a second index, one more
+//                    token follows with it in bits 16-31
 //     index 1        if there is one: bits 16-31 index 1; bit 0 it is relative, and an address
-//     follows
+//                    follows
 //
 // Property: bits 3-10 length in tokens, this one included; bits 11-18 VMGIPropertyId; then the
 // values.

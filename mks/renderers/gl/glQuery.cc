@@ -9,7 +9,7 @@
 
 namespace {
 
-// As the guest numbers them.
+// The guest's own numbers.
 enum QueryType : uint32_t {
     kOcclusion = 0,           // u32 samples
     kTimestamp = 1,           // u64 nanoseconds

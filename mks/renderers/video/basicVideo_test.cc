@@ -16,6 +16,7 @@
 #include "mks/renderers/video/testing/fakeInterop.h"
 #include "mks/renderers/video/testing/fakeXvba.h"
 #include "mks/renderers/video/testing/h264Stream.h"
+#include "mks/renderers/video/testing/videoStream.h"
 
 namespace {
 
@@ -78,15 +79,6 @@ int GetGreatestDifference(const std::vector<uint32_t>& a, const std::vector<uint
     return greatest;
 }
 
-MKSRenderVideoStream MakeStream(const MKSRenderRect& src, const MKSRenderRect& dst) {
-    MKSRenderVideoStream stream = {};
-    const uint32_t format = VIDEO_FRAME_PROGRESSIVE;
-    memcpy(stream.bytes, &format, sizeof format);
-    memcpy(stream.bytes + 30, &src, sizeof src);
-    memcpy(stream.bytes + 46, &dst, sizeof dst);
-    return stream;
-}
-
 TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     H264Stream_UseTestDrivers();
     const Way way = GetParam().way;
@@ -125,7 +117,7 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     // The parser numbers pictures by the image that they are for.
     std::vector<MKSRenderImageId> images = {{source, 0, 0}};
     const auto process = [&](const MKSRenderRect& src, const MKSRenderRect& dst) {
-        const std::vector<MKSRenderVideoStream> streams = {MakeStream(src, dst)};
+        const std::vector<MKSRenderVideoStream> streams = {VideoStream_Make(src, dst)};
         return ops.VideoProcessorBlt(processor, {screen, 0, 0}, streams, images);
     };
     const MKSRenderRect all = {0, 0, width, height};
@@ -191,7 +183,7 @@ TEST(BasicVideoXvBATest, CopiesWhatTheDecoderHas) {
         {VIDEO_BUFFER_BITSTREAM, bitstream.data(), static_cast<uint32_t>(bitstream.size()), 0},
         {VIDEO_BUFFER_SLICES, &slice, sizeof slice, 0}};
     const MKSRenderRect all = {0, 0, 64, 64};
-    const std::vector<MKSRenderVideoStream> streams = {MakeStream(all, all)};
+    const std::vector<MKSRenderVideoStream> streams = {VideoStream_Make(all, all)};
     const std::vector<MKSRenderImageId> images = {{source, 0, 0}};
     const auto process = [&] {
         ops.VideoProcessorBlt(processor, {screen, 0, 0}, streams, images);

@@ -1,7 +1,7 @@
 // VA-API, the host's video decoder behind libva, which is loaded when a renderer wants it.
 //
-//     if (VAAPI_Load() && (display = vaapi_funcs.vaGetDisplay(XConnection_GetRenderingDisplay()))
-//     &&
+//     if (VAAPI_Load() &&
+//         (display = vaapi_funcs.vaGetDisplay(XConnection_GetRenderingDisplay())) &&
 //         VAAPI_Init(display)) { ... VAAPI_Exit(display); }
 //
 // Decoding itself is in videoDecoder.h. On the thread that calls the renderer, under its caller's

@@ -87,7 +87,7 @@ class Adapter {
         return inl(static_cast<uint16_t>(port_ + 1));
     }
 
-    // As a driver does when it is loaded.
+    // What a driver does when it is loaded.
     void Start() {
         memset(memory_, 0, kBytes);
         Set(WIDTH, 640);

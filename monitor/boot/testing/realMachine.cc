@@ -16,6 +16,7 @@
 #include <sstream>
 
 #include "lib/misc/host/process.h"
+#include "lib/misc/testing/testShell.h"
 
 namespace {
 
@@ -77,17 +78,13 @@ constexpr int kStepMs = 50;
 }  // namespace
 
 std::optional<std::string> RunOnHost(const std::string& command) {
-    FILE* const pipe = popen(("exec 2>&1; PATH=$PATH:/usr/sbin:/sbin; " + command).c_str(), "r");
-    std::string output;
-    char buffer[4096];
-    while (const size_t bytes = fread(buffer, 1, sizeof buffer, pipe)) {
-        output.append(buffer, bytes);
-    }
-    if (pclose(pipe) != 0) {
-        ADD_FAILURE() << command << "\n" << output;
+    const TestShellResult result =
+        TestShell_Run("exec 2>&1; PATH=$PATH:/usr/sbin:/sbin; " + command);
+    if (result.status != 0) {
+        ADD_FAILURE() << command << "\n" << result.output;
         return std::nullopt;
     }
-    return output;
+    return result.output;
 }
 
 RealMachine::RealMachine(const std::string& settings)

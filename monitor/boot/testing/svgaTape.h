@@ -14,6 +14,8 @@
 #include <span>
 #include <vector>
 
+#include "devices/svga/cmd/svgaCommandId.h"
+
 namespace svgaTape {
 
 enum Kind : uint32_t {
@@ -39,11 +41,10 @@ inline constexpr uint32_t kMaxPages = 8192;
 // Calls correct(word) for each number of a page in a buffer of 3D commands.
 template <typename Correct>
 void ForEachPageNumber(std::span<uint32_t> commands, Correct correct) {
-    constexpr uint32_t kSetTable = 1115, kDefineMob = 1135;
     for (size_t i = 0; i + 2 <= commands.size(); i += 2 + commands[i + 1] / sizeof(uint32_t)) {
-        if (commands[i] == kSetTable) {
+        if (commands[i] == SVGA_CMD_SET_OTABLE_64) {
             correct(&commands[i + 3]);
-        } else if (commands[i] == kDefineMob) {
+        } else if (commands[i] == SVGA_CMD_DEFINE_MOB_64) {
             correct(&commands[i + 4]);
         }
     }

@@ -1,4 +1,4 @@
-// What needs the machine to stand still: resetting devices and taking them out.
+// What needs a stopped machine: resetting devices and taking them out.
 #include <strings.h>
 
 #include <algorithm>

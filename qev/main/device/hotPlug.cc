@@ -388,7 +388,7 @@ int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgL
     const AdapterClass* row;
     int number;
     const bool known = Devices_ParseAdapterName(deviceName, &row, &number);
-    // As the machine's settings spell it.
+    // Clients may spell it otherwise than the machine's settings do.
     const std::string adapterName = known ? AdapterTable_InstanceName(*row, number) : deviceName;
     name = adapterName.c_str();
     if (known ? Devices_IsInstancePresent(row->name, number)

@@ -1,8 +1,8 @@
 // Memory of the process that the monitor reaches, too: shared areas, frames, rings, video memory.
 //
 // A region is a window of one nameless file, which grows with every region, or a run of pages that
-// vmmon gives out. Regions exist between the power-on and the
-// power-off of "Mem". They are made on the main thread; any thread may free one.
+// vmmon gives out. Regions exist between the power-on and the power-off of "Mem". They are
+// made on the main thread; any thread may free one.
 #pragma once
 
 #include <cstddef>

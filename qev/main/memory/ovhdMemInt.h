@@ -4,8 +4,7 @@
 #include "lib/lock/userLock.h"
 #include "qev/main/memory/ovhdMem.h"
 
-// "OvhdMem": recursive. Only the log and vmmon take locks of
-// theirs after it.
+// "OvhdMem": recursive. Only the log and vmmon take locks of theirs after it.
 MXUserRecLock* OvhdMemLock();
 
 // Publishes the pages last reported and the devices' settings.

@@ -326,6 +326,7 @@ Result NvramManager::FlushPending() {
         return ObjLib_MakeErrnoError(EIO);
     }
     damaged = false;
+    bool changed = false;
     for (auto& [offset, space] : freeSpaces) {
         if (space.stale) {
             const Result result = WriteHeader(offset, kFree, space.end - offset - kHeaderSize);
@@ -333,6 +334,7 @@ Result NvramManager::FlushPending() {
                 return result;
             }
             space.stale = false;
+            changed = true;
         }
     }
     if (truncatePending) {
@@ -341,8 +343,9 @@ Result NvramManager::FlushPending() {
             return result;
         }
         truncatePending = false;
+        changed = true;
     }
-    return Sync();
+    return changed ? Sync() : OBJLIB_SUCCESS;
 }
 
 Result NvramManager::Free(const Entry& entry) {

@@ -97,7 +97,7 @@ void HaveMap(std::optional<GuestDiskMap> map) {
     Answer();
 }
 
-// The snapshot goes on without maps. Their guest could hold it up in any of its answers.
+// The snapshot then goes on without maps, since a guest that doesn't answer must not hold it up.
 constexpr int64_t kPatienceUs = 60'000'000;
 void OnLate(void*) {
     if (request.done != nullptr) {

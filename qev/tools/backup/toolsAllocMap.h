@@ -2,9 +2,8 @@
 // uses it no more. They go into a snapshot's state (DiskHandle::allocationMap), for whoever copies
 // the disks.
 //
-//     ToolsAllocMap_RequestBitmaps   the machine stands still for a moment while changes of its
-//     disks
-//                                    begin to be tracked; then the guest is asked
+//     ToolsAllocMap_RequestBitmaps   the machine is stopped for a moment, in which tracking of its
+//                                    disks' changes begins; then the guest is asked
 //     (the machine is stopped for the snapshot)
 //     ToolsAllocMap_RetrieveAll      what the guest has written since it was asked counts as used
 //     ToolsAllocMap_Done

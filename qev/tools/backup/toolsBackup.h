@@ -1,5 +1,5 @@
 // The guest is brought to rest for a backup: its applications write out what they hold, and its
-// file systems stand still until the snapshot has been taken.
+// file systems are frozen until the snapshot has been taken.
 //
 //     machine                              the tools' service ("toolbox")
 //     vmbackup.start 1 UUIDS           ──►

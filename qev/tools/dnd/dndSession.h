@@ -1,6 +1,6 @@
 // What the controllers of drag-and-drop and of the common clipboard have in common.
 //
-// A controller stands between the user interface, its host side, and the guest's tools. It checks
+// A controller is between the user interface, its host side, and the guest's tools. It checks
 // each step against the machine's settings, passes it on, and keeps the state of the one session
 // that there can be. What comes out of order ends the session. Main thread.
 #pragma once

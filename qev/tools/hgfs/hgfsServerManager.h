@@ -13,8 +13,7 @@
 //     isolation.tools.hgfs.shareAllHostDrives.enable   a folder without a path is the whole host
 //     hgfs.alwaysUseHostTime                  the guest's own file times don't count
 //     hgfs.fdCache.maxNodes                   descriptors that are kept open for the guest (30)
-//     tools.hgfs.volumeInfoType               "min" or "max": the volume that stands for all
-//     folders
+//     tools.hgfs.volumeInfoType               "min" or "max": which volume stands for all
 #pragma once
 
 // Switches the server on or off. False when that fails, without a machine, and when the

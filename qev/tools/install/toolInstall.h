@@ -1,12 +1,10 @@
 // Installing the tools in the guest, or upgrading them. There are two ways:
 //
 //     by a disc       the tools' image is inserted into a drive of the machine in place of what
-//     that
-//                     holds. The user or the guest starts the installer, which reports its end; the
-//                     drive gets its old disc back
+//                     that holds. The user or the guest starts the installer, which reports its
+//                     end; the drive gets its old disc back
 //     by the guest    an upgrader from the image is copied into the guest and started there. It
-//     asks
-//                     for the whole image, which it installs
+//                     asks for the whole image, which it installs
 //
 //     IDLE ──► BEGINNING ──► INSERTED ──► COPYING ──► INSTALLING ──► IDLE
 //                               │        (by the guest only)          ▲

@@ -59,7 +59,11 @@ class GuestWork : public testing::Test {
         mode = CHECKPOINT_MODE_IDLE;
         GuestWork_PowerOn();
     }
-    ~GuestWork() override { theCurrentVM = nullptr; }
+    ~GuestWork() override {
+        theCurrentVM = nullptr;
+        MXUser_DestroyRecLock(vm_.defaultDeviceLock);
+        MXUser_DestroyRecLock(vm_.vmLock);
+    }
 
     // As a virtual CPU: its access posts the work, which follows before it goes on.
     static void Access(std::function<void()> work) {

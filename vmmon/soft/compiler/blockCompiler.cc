@@ -429,7 +429,11 @@ void BlockCompiler::WriteDistantBit(const Instruction& in, const Plan& plan) {
 
 void BlockCompiler::WriteBits(const Instruction& in, const Plan& plan) {
     if (plan.kind == Kind::Bits) {
-        in.inMemory&& plan.digit < 0 ? WriteDistantBit(in, plan) : WritePlain(in, plan);
+        if (in.inMemory && plan.digit < 0) {
+            WriteDistantBit(in, plan);
+        } else {
+            WritePlain(in, plan);
+        }
         SaveOneFlag(kCarryBit, kIfBelow);
         return;
     }

@@ -28,7 +28,7 @@ constexpr uint64_t kTagSSE = kTagValid << 3;
 
 constexpr uint32_t kAllExceptionsMasked = 0x1F80;
 
-// Stands behind a site's instruction.
+// Comes behind a site's instruction.
 void EndSite(CPU& cpu, const Instruction& in) { cpu.RIP() += in.start; }
 
 // Code, data and stack of 4 GiB from 0 on, with all rights.
@@ -102,8 +102,7 @@ Compiler::Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* wr
       writable_(writable),
       executable_(executable),
       storage_(ZeroedMemory_Make<Storage>()) {
-    WriteCommonCode();
-    next_ = firstBlock_;
+    next_ = firstBlock_ = WriteCommonCode();
 }
 
 Compiler::~Compiler() {
@@ -118,197 +117,6 @@ void Compiler::Clear() {
     next_ = firstBlock_;
     numSites_ = numLinks_ = 0;
     openLink_ = nullptr;
-}
-
-// ---- The common code ---------------------------------------------------------------------------
-
-void Compiler::WriteCommonCode() {
-    constexpr HostRegister kSaved[] = {3, kRecord, 12, 13, 14, 15};  // by the calling convention
-    constexpr unsigned kPush = 0x50;
-    constexpr unsigned kPop = 0x58;
-    constexpr unsigned kAdd = 0;
-    constexpr unsigned kAnd = 4;
-    constexpr unsigned kSubtract = 5;
-    constexpr unsigned kCompare = 7;
-    Assembler code(writable_);
-    const auto field = [&](const void* address) {
-        return Operand::Memory(
-            kRecord, static_cast<int32_t>(static_cast<const char*>(address) -
-                                          reinterpret_cast<const char*>(&cpu_) - kRecordBias));
-    };
-    const auto moveRegisters = [&](bool load) {
-        for (unsigned reg = 0; reg < kRegisters; reg++) {
-            if (kHomes[reg] != kNoRegister) {
-                load ? code.Load(kHomes[reg], field(&cpu_.regs[reg]))
-                     : code.Store(field(&cpu_.regs[reg]), kHomes[reg]);
-            }
-        }
-    };
-    const auto oneByte = [&](unsigned opcode, HostRegister reg) {
-        if (reg >= R8) {
-            code.Put<uint8_t>(0x41);
-        }
-        code.Put(static_cast<uint8_t>(opcode | (reg & 7)));
-    };
-    const auto changeMXCSR = [&](bool load, const void* from) {
-        code.Emit(0x0FAE, 4, load ? 2 : 3, field(from));
-    };
-    const auto ifGuestsMXCSR = [&](const auto& write) {
-        code.Emit(0x80, 1, kCompare, field(&cpu_.holdsMXCSR));
-        code.Put<uint8_t>(0);
-        uint8_t* const isOurs = code.JumpIf(kIfZero);
-        write();
-        code.BindHere(isOurs);
-    };
-    const auto takeMXCSRBack = [&] {
-        changeMXCSR(false, &cpu_.fx.mxcsr);
-        changeMXCSR(true, &cpu_.hostMXCSR);
-    };
-    const auto forgetMXCSR = [&] {
-        code.Emit(0xC6, 1, 0, field(&cpu_.holdsMXCSR));
-        code.Put<uint8_t>(0);
-    };
-
-    // uint32_t enter(void* record, const uint8_t* code)
-    enter_ = code.Next();
-    for (const HostRegister reg : kSaved) {
-        oneByte(kPush, reg);
-    }
-    code.Arithmetic(kSubtract, 8, Operand::Register(kHostStack), 8);
-    code.Move(kRecord, kDI);
-    code.Move(kAX, kSI);
-    moveRegisters(true);
-    code.Emit(0xFF, 4, 4, Operand::Register(kAX));
-
-    leave_ = code.Next();
-    moveRegisters(false);
-    ifGuestsMXCSR([&] {
-        takeMXCSRBack();
-        forgetMXCSR();
-    });
-    uint8_t* const leaveSaved = code.Next();
-    code.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 8);
-    for (size_t i = std::size(kSaved); i-- != 0;) {
-        oneByte(kPop, kSaved[i]);
-    }
-    code.Put<uint8_t>(0xC3);
-
-    callSite_ = code.Next();
-    moveRegisters(false);
-    ifGuestsMXCSR(takeMXCSRBack);
-    code.Emit(0x69, 8, kSI, Operand::Register(kAX));
-    code.Put(static_cast<int32_t>(sizeof(Site)));
-    code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->sites));
-    code.EmitRegisters(0x03, 8, kSI, kDX);
-    code.LoadAddress(kDI, field(&cpu_));
-    code.Arithmetic(kSubtract, 8, Operand::Register(kHostStack), 8);
-    code.SetImmediate(kAX, reinterpret_cast<uintptr_t>(&RunSite));
-    code.Emit(0xFF, 4, 2, Operand::Register(kAX));
-    code.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 8);
-    code.EmitRegisters(0x85, 4, kAX, kAX);
-    uint8_t* const left = code.JumpIf(kIfNotZero);
-    ifGuestsMXCSR([&] { changeMXCSR(true, &cpu_.fx.mxcsr); });
-    moveRegisters(true);
-    code.Emit(0x0FB7, 4, kAX, field(&cpu_.flags));
-    code.Put<uint16_t>(0x7F04);  // the flags, as SOFT_LOAD_FLAGS
-    code.Put<uint8_t>(0x9E);
-    code.Put<uint8_t>(0xC3);
-    code.BindHere(left);
-    forgetMXCSR();
-    code.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 8);
-    code.SetImmediate(kAX, kRIPIsSet);
-    code.JumpTo(leaveSaved);
-
-    // RCX: the host address; RDX: the linear address of its page; RIP is set.
-    goToHost_ = code.Next();
-    code.Store(field(&cpu_.codePage), kDX);
-    code.Arithmetic(kSubtract, 4, field(&cpu_.budget), 1);
-    uint8_t* const exits[] = {code.JumpIf(kIfNotGreater), [&] {
-                                  code.Arithmetic(kCompare, 4, field(&attention_), 0);
-                                  return code.JumpIf(kIfNotZero);
-                              }()};
-    code.Emit(0x0B, 8, kCX, field(&cpu_.codeTag));
-    const auto findRecent = [&] {  // its place, to RAX
-        code.EmitRegisters(0x8B, 4, kAX, kCX);
-        code.Arithmetic(kAnd, 4, Operand::Register(kAX), kRecentCode - 1);
-        code.Emit(0xC1, 4, 4, Operand::Register(kAX));
-        code.Put(static_cast<uint8_t>(__builtin_ctz(sizeof(RecentCode))));
-    };
-    findRecent();
-    code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->recent));
-    code.EmitRegisters(0x03, 8, kAX, kDX);
-    code.Emit(0x3B, 8, kCX, Operand::Memory(kAX, offsetof(RecentCode, key)));
-    uint8_t* const isOld = code.JumpIf(kIfNotZero);
-    code.Emit(0xFF, 4, 4, Operand::Memory(kAX, offsetof(RecentCode, code)));
-    code.BindHere(isOld);
-    code.EmitRegisters(0x8B, 4, kAX, kCX);
-    code.Emit(0xC1, 4, 5, Operand::Register(kAX));
-    code.Put(static_cast<uint8_t>(kCodeSetShift));
-    code.EmitRegisters(0x33, 4, kAX, kCX);
-    code.Arithmetic(kAnd, 4, Operand::Register(kAX), kCodeSets - 1);
-    code.Emit(0xC1, 4, 4, Operand::Register(kAX));
-    code.Put(static_cast<uint8_t>(__builtin_ctz(sizeof(CodeSet))));
-    code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->sets));
-    code.EmitRegisters(0x03, 8, kDX, kAX);
-    uint8_t* found[4];
-    for (int way = 0; way < 4; way++) {
-        code.Emit(0x3B, 8, kCX, Operand::Memory(kDX, 8 * way));
-        uint8_t* const differs = code.JumpIf(kIfNotZero);
-        code.Load(kDX, Operand::Memory(kDX, 32 + 8 * way));
-        found[way] = code.Jump();
-        code.BindHere(differs);
-    }
-    for (uint8_t* const exit : exits) {
-        code.BindHere(exit);
-    }
-    code.SetImmediate(kAX, kRIPIsSet);
-    code.JumpTo(leave_);
-    for (uint8_t* const jump : found) {
-        code.BindHere(jump);
-    }
-    findRecent();
-    code.Store(field(&cpu_.saved), kDX);
-    code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->recent));
-    code.EmitRegisters(0x03, 8, kAX, kDX);
-    code.Load(kDX, field(&cpu_.saved));
-    code.Store(Operand::Memory(kAX, offsetof(RecentCode, key)), kCX);
-    code.Store(Operand::Memory(kAX, offsetof(RecentCode, code)), kDX);
-    code.Emit(0xFF, 4, 4, Operand::Register(kDX));
-
-    // RCX: the linear address.
-    for (const bool isUser : {false, true}) {
-        const TLB& tlb = *(isUser ? cpu_.userTLB : cpu_.supervisorTLB);
-        const CodeTranslation& entry = *tlb.CodeEntries().First();
-        const auto ofEntry = [&](const void* member) {
-            Operand operand = field(member);
-            operand.index = kAX;
-            return operand;
-        };
-        goToAddress_[isUser] = code.Next();
-        code.Store(field(&cpu_.RIP()), kCX);
-        code.EmitRegisters(0x8B, 4, kAX, kCX);
-        code.Emit(0xC1, 4, 5, Operand::Register(kAX));
-        code.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof entry)));
-        code.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::CodeTable::kIndexMask);
-        code.Move(kDX, kCX);
-        code.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
-        code.Emit(0x3B, 8, kDX, ofEntry(&entry.tag));
-        uint8_t* const isUnknown = code.JumpIf(kIfNotZero);
-        code.Emit(0x03, 8, kCX, ofEntry(&entry.distance));
-        code.JumpTo(goToHost_);
-        code.BindHere(isUnknown);
-        code.SetImmediate(kAX, kRIPIsSet);
-        code.JumpTo(leave_);
-    }
-
-    loadMXCSR_ = code.Next();
-    changeMXCSR(false, &cpu_.hostMXCSR);
-    changeMXCSR(true, &cpu_.fx.mxcsr);
-    code.Emit(0xC6, 1, 0, field(&cpu_.holdsMXCSR));
-    code.Put<uint8_t>(1);
-    code.Put<uint8_t>(0xC3);
-
-    firstBlock_ = code.Next();
 }
 
 // ---- Sites -------------------------------------------------------------------------------------

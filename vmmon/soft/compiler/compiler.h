@@ -66,13 +66,14 @@ class Compiler {
 
   private:
     friend class BlockCompiler;
+    class CommonCode;
     struct Storage;
     struct Link;
     struct Site;
 
     Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* writable,
              uint8_t* executable);
-    void WriteCommonCode();
+    uint8_t* WriteCommonCode();  // returns its end
     const uint8_t* FindCode(uint64_t key) const;
     void Enter(uint64_t key, const uint8_t* code);
     static uint32_t RunSite(CPU* cpu, const Site* site);

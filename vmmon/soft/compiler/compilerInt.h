@@ -1,6 +1,6 @@
-// What the parts of the compiler share: compiler.cc keeps the code and enters it, blockPlans.cc
-// says what is done with each instruction of a block, and blockCompiler.cc and vectorCompiler.cc
-// write it.
+// What the parts of the compiler share: compiler.cc keeps the code and enters it, commonCode.cc
+// writes what all blocks use, blockPlans.cc says what is done with each instruction of a block, and
+// blockCompiler.cc and vectorCompiler.cc write it.
 #pragma once
 
 #include <cstddef>

@@ -17,9 +17,10 @@
 //     point X Y Z                        one vertex
 //     in NAME VALUES                     an input of the vertices of the quad or point
 //     slope NAME PERX PERY               makes it grow with the pixels, in x and in y
-//     pixel X Y R G B A                  a result, 0 to 255; pixel1 and pixel2 are the further
-//     targets value X Y R G B A                  the same as floats tolerance N how far a pixel may
-//     be off: 1 without it
+//     pixel X Y R G B A                  a result, 0 to 255; pixel1 and pixel2 are of the further
+//                                        targets
+//     value X Y R G B A                  the same as floats
+//     tolerance N                        how far a pixel may be off: 1 without it
 //
 //     draw                               a mesh, which only the test's own code knows
 //

@@ -571,22 +571,11 @@ bool UsesUniformBlocks(const GLShaderProgramKey& key) {
     return !glManager.noUBOsAbove14 || count <= kMost;
 }
 
-// A program whose name is 0 when GL refuses it: then it isn't tried again.
-std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
-    auto program = std::make_unique<GLShaderProgram>();
-    program->key = key;
-    program->name = _vmglCreateProgram();
-    if (program->name == 0) {
-        static uint32_t counter = 0;
-        LogThrottled(&counter, "GLShader: Failed to allocate GL program object\n");
-        return program;
-    }
-    program->usesUniformBlocks = UsesUniformBlocks(key);
+// False when GL refuses one of them.
+bool CompileStages(const GLShaderProgramKey& key, GLShaderProgram* program) {
     const GLShaderObject* const pixelShader = key.stages[VMGI_PROGRAM_PIXEL];
     const GLShaderVMGISignature* const pixel =
         pixelShader ? &pixelShader->stage.signature : nullptr;
-    BindOutputs(key, program.get());
-
     const std::string geometry = BuildGeometry(key, pixel, &program->linesAreTriangles);
     const bool hasGeometry = key.stages[VMGI_PROGRAM_GEOMETRY] || !geometry.empty();
     bool isGood = geometry.empty() ||
@@ -641,6 +630,10 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
                 });
         }
     }
+    return isGood;
+}
+
+void BindInputs(const GLShaderProgramKey& key, GLShaderProgram* program) {
     for (const GLSLSignatureEntry& input :
          key.stages[VMGI_PROGRAM_VERTEX]->stage.signature.inputs) {
         const std::optional<std::string> name = GLShaderVMGI_AttribName(input);
@@ -651,19 +644,36 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
             }
         }
     }
-    SetStreamOutVaryings(key, program->name);
-    if (isGood) {
-        _vmglLinkProgram(program->name);
-        GLint isLinked = GL_FALSE;
-        _vmglGetProgramiv(program->name, GL_LINK_STATUS, &isLinked);
-        if (!isLinked) {
-            GLManagerUtil_LogInfoLog(program->name, GLLogKind::Program, "GLShaderCreateVMGIProgram",
-                                     "Shader link error");
-        }
-        isGood = isLinked != GL_FALSE;
-        DropShaders(program->name);
+}
+
+bool Link(GLuint program) {
+    _vmglLinkProgram(program);
+    GLint isLinked = GL_FALSE;
+    _vmglGetProgramiv(program, GL_LINK_STATUS, &isLinked);
+    if (!isLinked) {
+        GLManagerUtil_LogInfoLog(program, GLLogKind::Program, "GLShaderCreateVMGIProgram",
+                                 "Shader link error");
     }
-    if (!isGood) {
+    DropShaders(program);
+    return isLinked != GL_FALSE;
+}
+
+// A program whose name is 0 when GL refuses it: then it isn't tried again.
+std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
+    auto program = std::make_unique<GLShaderProgram>();
+    program->key = key;
+    program->name = _vmglCreateProgram();
+    if (program->name == 0) {
+        static uint32_t counter = 0;
+        LogThrottled(&counter, "GLShader: Failed to allocate GL program object\n");
+        return program;
+    }
+    program->usesUniformBlocks = UsesUniformBlocks(key);
+    BindOutputs(key, program.get());
+    const bool isCompiled = CompileStages(key, program.get());
+    BindInputs(key, program.get());
+    SetStreamOutVaryings(key, program->name);
+    if (!isCompiled || !Link(program->name)) {
         GUEST_WARNING("GLShader: Failed to create shader program.\n");
         _vmglDeleteProgram(program->name);
         program->name = 0;

@@ -15,6 +15,7 @@
 #include "mks/renderers/video/testing/fakeInterop.h"
 #include "mks/renderers/video/testing/fakeXvba.h"
 #include "mks/renderers/video/testing/h264Stream.h"
+#include "mks/renderers/video/testing/videoStream.h"
 
 namespace {
 
@@ -122,15 +123,6 @@ std::vector<uint8_t> ReadNV12(const MKSRenderImageId& image, const H264Stream& s
     return pixels;
 }
 
-MKSRenderVideoStream MakeStream(const MKSRenderRect& src, const MKSRenderRect& dst) {
-    MKSRenderVideoStream stream = {};
-    const uint32_t format = VIDEO_FRAME_PROGRESSIVE;
-    memcpy(stream.bytes, &format, sizeof format);
-    memcpy(stream.bytes + 30, &src, sizeof src);
-    memcpy(stream.bytes + 46, &dst, sizeof dst);
-    return stream;
-}
-
 class GLVideoTest : public testing::Test {
   protected:
     void SetUp() override {
@@ -219,9 +211,9 @@ TEST_F(GLVideoTest, ScalesByTheDriverOrByBlits) {
         ops.FillRect({dst, 0, 0}, 0xFF00FF00, {0, 0, width, height});
         // The second is cut off at the border, and the third lies outside.
         const std::vector<MKSRenderVideoStream> streams = {
-            MakeStream({0, 0, width, height}, {0, 0, width / 2, height / 2}),
-            MakeStream({0, 0, 32, 32}, {width - 16, height - 16, 32, 32}),
-            MakeStream({0, 0, 32, 32}, {width, 0, 32, 32})};
+            VideoStream_Make({0, 0, width, height}, {0, 0, width / 2, height / 2}),
+            VideoStream_Make({0, 0, 32, 32}, {width - 16, height - 16, 32, 32}),
+            VideoStream_Make({0, 0, 32, 32}, {width, 0, 32, 32})};
         const std::vector<MKSRenderImageId> images(streams.size(), {source, 0, 0});
         EXPECT_TRUE(ops.VideoProcessorBlt(processor, {dst, 0, 0}, streams, images));
         auto& pixels = results.emplace_back(width * height);
@@ -292,7 +284,8 @@ TEST_F(GLVideoTest, TakesPicturesOfVDPAU) {
     }
     const uint32_t processor = ops.CreateVideoProcessor(0, 0, 2, SVGA3D_A8R8G8B8);
     const uint32_t width = stream_->width, height = stream_->height;
-    const MKSRenderVideoStream whole = MakeStream({0, 0, width, height}, {0, 0, width, height});
+    const MKSRenderVideoStream whole =
+        VideoStream_Make({0, 0, width, height}, {0, 0, width, height});
     const MKSRenderImageId source = {sid, 0, 0};
     EXPECT_TRUE(ops.VideoProcessorBlt(processor, {dst, 0, 0}, {&whole, 1}, {&source, 1}));
     std::vector<uint32_t> decoded(width * height), processed(width * height);

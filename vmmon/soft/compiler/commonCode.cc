@@ -1,0 +1,287 @@
+// The code that all blocks use: the way into compiled code and out of it, calls of the interpreter,
+// and jumps to code that must be looked for.
+#include <cstddef>
+#include <iterator>
+
+#include "vmmon/soft/compiler/compilerInt.h"
+
+namespace soft {
+namespace {
+
+constexpr HostRegister kSaved[] = {3, kRecord, 12, 13, 14, 15};  // by the calling convention
+
+// Opcodes, and the numbers of operations.
+constexpr unsigned kPush = 0x50;
+constexpr unsigned kPop = 0x58;
+constexpr unsigned kAdd = 0;
+constexpr unsigned kAnd = 4;
+constexpr unsigned kSubtract = 5;
+constexpr unsigned kCompare = 7;
+constexpr uint8_t kReturn = 0xC3;
+
+}  // namespace
+
+class Compiler::CommonCode {
+  public:
+    explicit CommonCode(Compiler* compiler)
+        : compiler_(*compiler), cpu_(compiler->cpu_), code_(compiler->writable_) {}
+
+    // Each begins where the one before has ended.
+    void WriteEntry();
+    void WriteExit();
+    void WriteCallOfSite();
+    void WriteJumpToHost();
+    void WriteJumpToAddress(bool isUser);
+    void WriteLoadOfMXCSR();
+
+    uint8_t* End() const { return code_.Next(); }
+
+  private:
+    Operand Field(const void* address) const {
+        return Operand::Memory(
+            kRecord, static_cast<int32_t>(static_cast<const char*>(address) -
+                                          reinterpret_cast<const char*>(&cpu_) - kRecordBias));
+    }
+    void LoadRegisters();
+    void StoreRegisters();
+    void PushOrPop(unsigned opcode, HostRegister reg);
+    void AddToStack(unsigned operation) {
+        code_.Arithmetic(operation, 8, Operand::Register(kHostStack), 8);
+    }
+    void JumpOutOfCode() {
+        code_.SetImmediate(kAX, kRIPIsSet);
+        code_.JumpTo(compiler_.leave_);
+    }
+
+    // The register is the guest's only once a block with SSE has run.
+    void LoadMXCSR(const void* from) { code_.Emit(0x0FAE, 4, 2, Field(from)); }
+    void StoreMXCSR(const void* to) { code_.Emit(0x0FAE, 4, 3, Field(to)); }
+    void SetHoldsMXCSR(bool holds) {
+        code_.Emit(0xC6, 1, 0, Field(&cpu_.holdsMXCSR));
+        code_.Put<uint8_t>(holds);
+    }
+    template <typename Write>
+    void IfGuestsMXCSR(const Write& write);
+    void TakeMXCSRBack() {
+        StoreMXCSR(&cpu_.fx.mxcsr);
+        LoadMXCSR(&cpu_.hostMXCSR);
+    }
+
+    void FindRecent();
+    void FindSet();
+
+    Compiler& compiler_;
+    CPU& cpu_;
+    Assembler code_;
+    uint8_t* leaveSaved_ = nullptr;  // the part of the exit behind the guest's registers
+};
+
+// ---- Registers ---------------------------------------------------------------------------------
+
+void Compiler::CommonCode::LoadRegisters() {
+    for (unsigned reg = 0; reg < kRegisters; reg++) {
+        if (kHomes[reg] != kNoRegister) {
+            code_.Load(kHomes[reg], Field(&cpu_.regs[reg]));
+        }
+    }
+}
+
+void Compiler::CommonCode::StoreRegisters() {
+    for (unsigned reg = 0; reg < kRegisters; reg++) {
+        if (kHomes[reg] != kNoRegister) {
+            code_.Store(Field(&cpu_.regs[reg]), kHomes[reg]);
+        }
+    }
+}
+
+void Compiler::CommonCode::PushOrPop(unsigned opcode, HostRegister reg) {
+    if (reg >= R8) {
+        code_.Put<uint8_t>(0x41);
+    }
+    code_.Put(static_cast<uint8_t>(opcode | (reg & 7)));
+}
+
+template <typename Write>
+void Compiler::CommonCode::IfGuestsMXCSR(const Write& write) {
+    code_.Emit(0x80, 1, kCompare, Field(&cpu_.holdsMXCSR));
+    code_.Put<uint8_t>(0);
+    uint8_t* const isOurs = code_.JumpIf(kIfZero);
+    write();
+    code_.BindHere(isOurs);
+}
+
+void Compiler::CommonCode::WriteLoadOfMXCSR() {
+    compiler_.loadMXCSR_ = code_.Next();
+    StoreMXCSR(&cpu_.hostMXCSR);
+    LoadMXCSR(&cpu_.fx.mxcsr);
+    SetHoldsMXCSR(true);
+    code_.Put(kReturn);
+}
+
+// ---- In and out --------------------------------------------------------------------------------
+
+// uint32_t enter(void* record, const uint8_t* code)
+void Compiler::CommonCode::WriteEntry() {
+    compiler_.enter_ = code_.Next();
+    for (const HostRegister reg : kSaved) {
+        PushOrPop(kPush, reg);
+    }
+    AddToStack(kSubtract);
+    code_.Move(kRecord, kDI);
+    code_.Move(kAX, kSI);
+    LoadRegisters();
+    code_.Emit(0xFF, 4, 4, Operand::Register(kAX));
+}
+
+void Compiler::CommonCode::WriteExit() {
+    compiler_.leave_ = code_.Next();
+    StoreRegisters();
+    IfGuestsMXCSR([&] {
+        TakeMXCSRBack();
+        SetHoldsMXCSR(false);
+    });
+    leaveSaved_ = code_.Next();
+    AddToStack(kAdd);
+    for (size_t i = std::size(kSaved); i-- != 0;) {
+        PushOrPop(kPop, kSaved[i]);
+    }
+    code_.Put(kReturn);
+}
+
+void Compiler::CommonCode::WriteCallOfSite() {
+    compiler_.callSite_ = code_.Next();
+    StoreRegisters();
+    IfGuestsMXCSR([&] { TakeMXCSRBack(); });
+    code_.Emit(0x69, 8, kSI, Operand::Register(kAX));
+    code_.Put(static_cast<int32_t>(sizeof(Site)));
+    code_.SetImmediate(kDX, reinterpret_cast<uintptr_t>(compiler_.storage_->sites));
+    code_.EmitRegisters(0x03, 8, kSI, kDX);
+    code_.LoadAddress(kDI, Field(&cpu_));
+    AddToStack(kSubtract);
+    code_.SetImmediate(kAX, reinterpret_cast<uintptr_t>(&RunSite));
+    code_.Emit(0xFF, 4, 2, Operand::Register(kAX));
+    AddToStack(kAdd);
+    code_.EmitRegisters(0x85, 4, kAX, kAX);
+    uint8_t* const left = code_.JumpIf(kIfNotZero);
+    IfGuestsMXCSR([&] { LoadMXCSR(&cpu_.fx.mxcsr); });
+    LoadRegisters();
+    code_.Emit(0x0FB7, 4, kAX, Field(&cpu_.flags));
+    code_.Put<uint16_t>(0x7F04);  // the flags, as SOFT_LOAD_FLAGS
+    code_.Put<uint8_t>(0x9E);
+    code_.Put(kReturn);
+
+    code_.BindHere(left);
+    SetHoldsMXCSR(false);
+    AddToStack(kAdd);
+    code_.SetImmediate(kAX, kRIPIsSet);
+    code_.JumpTo(leaveSaved_);
+}
+
+// ---- Jumps -------------------------------------------------------------------------------------
+
+// The place among the recent ones for the key in RCX, to RAX, relative to the first.
+void Compiler::CommonCode::FindRecent() {
+    code_.EmitRegisters(0x8B, 4, kAX, kCX);
+    code_.Arithmetic(kAnd, 4, Operand::Register(kAX), kRecentCode - 1);
+    code_.Emit(0xC1, 4, 4, Operand::Register(kAX));
+    code_.Put(static_cast<uint8_t>(__builtin_ctz(sizeof(RecentCode))));
+}
+
+// The set for the key in RCX, to RDX. Like SetOf.
+void Compiler::CommonCode::FindSet() {
+    code_.EmitRegisters(0x8B, 4, kAX, kCX);
+    code_.Emit(0xC1, 4, 5, Operand::Register(kAX));
+    code_.Put(static_cast<uint8_t>(kCodeSetShift));
+    code_.EmitRegisters(0x33, 4, kAX, kCX);
+    code_.Arithmetic(kAnd, 4, Operand::Register(kAX), kCodeSets - 1);
+    code_.Emit(0xC1, 4, 4, Operand::Register(kAX));
+    code_.Put(static_cast<uint8_t>(__builtin_ctz(sizeof(CodeSet))));
+    code_.SetImmediate(kDX, reinterpret_cast<uintptr_t>(compiler_.storage_->sets));
+    code_.EmitRegisters(0x03, 8, kDX, kAX);
+}
+
+// RCX: the host address; RDX: the linear address of its page; RIP is set.
+void Compiler::CommonCode::WriteJumpToHost() {
+    const auto recent = reinterpret_cast<uintptr_t>(compiler_.storage_->recent);
+    compiler_.goToHost_ = code_.Next();
+    code_.Store(Field(&cpu_.codePage), kDX);
+    code_.Arithmetic(kSubtract, 4, Field(&cpu_.budget), 1);
+    uint8_t* const isBudgetSpent = code_.JumpIf(kIfNotGreater);
+    code_.Arithmetic(kCompare, 4, Field(&compiler_.attention_), 0);
+    uint8_t* const isWanted = code_.JumpIf(kIfNotZero);
+
+    code_.Emit(0x0B, 8, kCX, Field(&cpu_.codeTag));
+    FindRecent();
+    code_.SetImmediate(kDX, recent);
+    code_.EmitRegisters(0x03, 8, kAX, kDX);
+    code_.Emit(0x3B, 8, kCX, Operand::Memory(kAX, offsetof(RecentCode, key)));
+    uint8_t* const isOld = code_.JumpIf(kIfNotZero);
+    code_.Emit(0xFF, 4, 4, Operand::Memory(kAX, offsetof(RecentCode, code)));
+
+    code_.BindHere(isOld);
+    FindSet();
+    constexpr size_t kWays = std::size(CodeSet().keys);
+    uint8_t* found[kWays];
+    for (size_t way = 0; way < kWays; way++) {
+        const auto offset = static_cast<int32_t>(way * sizeof(uint64_t));
+        code_.Emit(0x3B, 8, kCX, Operand::Memory(kDX, offsetof(CodeSet, keys) + offset));
+        uint8_t* const differs = code_.JumpIf(kIfNotZero);
+        code_.Load(kDX, Operand::Memory(kDX, offsetof(CodeSet, code) + offset));
+        found[way] = code_.Jump();
+        code_.BindHere(differs);
+    }
+    code_.BindHere(isBudgetSpent);
+    code_.BindHere(isWanted);
+    JumpOutOfCode();
+
+    for (uint8_t* const jump : found) {
+        code_.BindHere(jump);
+    }
+    FindRecent();
+    code_.Store(Field(&cpu_.saved), kDX);
+    code_.SetImmediate(kDX, recent);
+    code_.EmitRegisters(0x03, 8, kAX, kDX);
+    code_.Load(kDX, Field(&cpu_.saved));
+    code_.Store(Operand::Memory(kAX, offsetof(RecentCode, key)), kCX);
+    code_.Store(Operand::Memory(kAX, offsetof(RecentCode, code)), kDX);
+    code_.Emit(0xFF, 4, 4, Operand::Register(kDX));
+}
+
+// RCX: the linear address.
+void Compiler::CommonCode::WriteJumpToAddress(bool isUser) {
+    const TLB& tlb = *(isUser ? cpu_.userTLB : cpu_.supervisorTLB);
+    const CodeTranslation& entry = *tlb.CodeEntries().First();
+    const auto ofEntry = [&](const void* member) {
+        Operand operand = Field(member);
+        operand.index = kAX;
+        return operand;
+    };
+    compiler_.goToAddress_[isUser] = code_.Next();
+    code_.Store(Field(&cpu_.RIP()), kCX);
+    code_.EmitRegisters(0x8B, 4, kAX, kCX);
+    code_.Emit(0xC1, 4, 5, Operand::Register(kAX));
+    code_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof entry)));
+    code_.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::CodeTable::kIndexMask);
+    code_.Move(kDX, kCX);
+    code_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
+    code_.Emit(0x3B, 8, kDX, ofEntry(&entry.tag));
+    uint8_t* const isUnknown = code_.JumpIf(kIfNotZero);
+    code_.Emit(0x03, 8, kCX, ofEntry(&entry.distance));
+    code_.JumpTo(compiler_.goToHost_);
+    code_.BindHere(isUnknown);
+    JumpOutOfCode();
+}
+
+uint8_t* Compiler::WriteCommonCode() {
+    CommonCode code(this);
+    code.WriteEntry();
+    code.WriteExit();
+    code.WriteCallOfSite();
+    code.WriteJumpToHost();
+    code.WriteJumpToAddress(false);
+    code.WriteJumpToAddress(true);
+    code.WriteLoadOfMXCSR();
+    return code.End();
+}
+
+}  // namespace soft
