@@ -96,6 +96,7 @@ struct Engine {
     const std::unique_ptr<MXUserCondVar> changed{MXUser_CreateCondVarExclLock(lock.get())};
     const std::unique_ptr<MXUserCondVar> pauseEnds{MXUser_CreateCondVarExclLock(lock.get())};
     WorkerGroup* workers = nullptr;
+    WorkerGroup* protectors = nullptr;
     Transfer transfer;
     Progress progress;
     Preparation preparation;
@@ -680,7 +681,10 @@ class Protection {
     void Share() {
         const auto numThreads =
             static_cast<uint32_t>(std::min<size_t>(pieces_.size(), kProtectingThreads));
-        WorkerGroup* const group = Worker_CreateGroup(kProtectingThreads, 0, "MainMemProtection");
+        WorkerGroup*& group = GetEngine().protectors;
+        if (group == nullptr) {
+            group = Worker_CreateGroup(kProtectingThreads, 0, "MainMemProtection");
+        }
         for (uint32_t i = 1; i < numThreads; i++) {
             Worker_Dispatch(group, 0, Help, this, nullptr, nullptr);
         }
@@ -689,7 +693,6 @@ class Protection {
         allStarted_.notify_all();
         Help(this);
         Worker_WaitGroup(group);
-        Worker_FreeGroup(group);
     }
 
     static void Help(void* data) {
@@ -939,4 +942,5 @@ void MainMemCptTeardown() {
         static_cast<void>(MainMemCptEnd());
     }
     Worker_FreeGroup(std::exchange(GetEngine().workers, nullptr));
+    Worker_FreeGroup(std::exchange(GetEngine().protectors, nullptr));
 }

@@ -337,7 +337,6 @@ int32_t Sync(CheckpointState* state, void* device) {
         // memory.
         MainMem_GetPageFile()->SetKeep(false);
     }
-    MainMemCpt_ForgetPreparation();  // a save would have used it by now
     MainMemCptStartWorkers();
     return CHECKPOINT_DONE;
 }
@@ -378,6 +377,8 @@ bool MainMem_ProtectAhead() {
     return mmCptCfg.partialLazySave && !mmCptCfg.inFile && !ConfigDB_IsEncrypted() &&
            MainMemCpt_ProtectAhead();
 }
+
+void MainMem_ForgetProtection() { MainMemCpt_ForgetPreparation(); }
 
 void MainMem_HurryLazy() { MainMemCpt_Hurry(); }
 

@@ -24,8 +24,11 @@ bool MainMem_IsPageFile(const std::string& path);
 
 // Before the stun of a lazy snapshot, while the guest runs: does a part of the work for which it
 // would be paused. True when there is more to do. Call it without the virtual machine's lock, which
-// the guest may need. If another stun comes first, the work has been in vain, but does no harm.
+// the guest may need.
 bool MainMem_ProtectAhead();
+// For a snapshot that isn't taken after all: takes back what that has done, if anything. It takes
+// the longer the more memory there is, so let the guest run meanwhile.
+void MainMem_ForgetProtection();
 // A lazy save or restore goes on without the pauses that leave the disk to the guest.
 void MainMem_HurryLazy();
 

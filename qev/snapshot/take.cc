@@ -181,6 +181,7 @@ void Complete(Request* request) {
     constexpr char kName[] = "SnapshotQEVTakeSnapshotComplete";
     const SnapshotError error = request->error;
     const int32_t uid = request->take.uid;
+    MainMem_ForgetProtection();
     if (error.Failed() && !request->stateSaved) {
         NotifyDisksOfFailure();
     }
