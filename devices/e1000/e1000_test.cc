@@ -533,7 +533,7 @@ TEST_F(E1000, ReceivesIntoLegacyDescriptors) {
         const E1000RxLegacyDescriptor descriptor = RxDescriptor(0);
         EXPECT_EQ(Get(E1000_RDH), !row.stored.empty());
         EXPECT_EQ(Get(E1000_ICR), !row.stored.empty() * E1000_ICR_RXT0);
-        EXPECT_EQ(PeekBytes(descriptor.address, descriptor.length), row.stored);
+        EXPECT_EQ(Peek(descriptor.address, descriptor.length), row.stored);
         EXPECT_EQ(std::tie(descriptor.status, descriptor.errors, descriptor.vlanTag),
                   std::tie(row.status, row.errors, row.tag));
     }
@@ -550,7 +550,7 @@ TEST_F(E1000, ReceivesIntoExtendedAndSplitDescriptors) {
     Deliver({frame, frame});
     auto descriptor = RxDescriptor<E1000RxExtendedDescriptor>(1);
     EXPECT_EQ(descriptor.statusAndErrors, kStatus);
-    EXPECT_EQ(PeekBytes(RxBuffer(1), descriptor.length), frame);
+    EXPECT_EQ(Peek(RxBuffer(1), descriptor.length), frame);
 
     Poke(kRxRing + 2 * 16, std::array{RxBuffer(2), RxBuffer(2) + 256, RxBuffer(2) + 1280, 0ul});
     Set({{E1000_PSRCTL, 0x00010102},
@@ -561,7 +561,7 @@ TEST_F(E1000, ReceivesIntoExtendedAndSplitDescriptors) {
     EXPECT_EQ(descriptor.statusAndErrors, kStatus);
     EXPECT_EQ(descriptor.length, 256);
     EXPECT_THAT(descriptor.lengths, ElementsAre(1024, frame.size() - 1280, 0));
-    EXPECT_EQ(PeekBytes(RxBuffer(2), frame.size()), frame);
+    EXPECT_EQ(Peek(RxBuffer(2), frame.size()), frame);
     EXPECT_EQ(Get(E1000_RDH), 4u);  // half a descriptor is left
 }
 

@@ -121,8 +121,8 @@ class Qevnet3 : public adapterGuest::Guest {
     // Empty when that many frames haven't arrived.
     Frame Received(uint32_t count) {
         const auto completion = Peek<Qevnet3RxCompletion>(Slot(kRxCompletions, count));
-        return PeekBytes(kRxBuffers + completion.index * kBufferSize,
-                         completion.generation == Generation(count) ? completion.length : 0);
+        return Peek(kRxBuffers + completion.index * kBufferSize,
+                    completion.generation == Generation(count) ? completion.length : 0);
     }
 
     Qevnet3DriverShared shared_ = {};

@@ -5,6 +5,7 @@
 // at most 5 times as long. As command buffers they take less than through the FIFO.
 #include <benchmark/benchmark.h>
 
+#include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/cmd/svgaFence.h"
 #include "devices/svga/cmd/svgaFifo.h"
 #include "devices/svga/testing/svgaGuest.h"

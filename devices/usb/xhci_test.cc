@@ -109,25 +109,6 @@ class XHCI : public pciGuest::Guest {
     }
     void Ring(uint32_t slot, uint32_t target) { Set(kXHCIDoorbells + slot * 4, target); }
 
-    static Bytes Peek(uint64_t address, size_t length) {
-        Bytes bytes(length);
-        PhysMem_Read(address, bytes.data(), length, 0, PHYSMEM_REQUESTER_CPU);
-        return bytes;
-    }
-    template <typename Value>
-    static Value Peek(uint64_t address) {
-        Value value;
-        PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-        return value;
-    }
-    static void Poke(uint64_t address, const Bytes& bytes) {
-        PhysMem_Write(address, bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
-    }
-    template <typename Value>
-    static void Poke(uint64_t address, const Value& value) {
-        PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-    }
-
     // The next event, if there is one.
     std::optional<XHCITRB> TakeEvent() {
         const uint32_t total = 2 * kEventsPerSegment;

@@ -170,7 +170,7 @@ TEST_F(VLance, SendsAndReceivesInEveryStyle) {
         Deliver({frame, frame});
         EXPECT_THAT((Frame{Status(kRxRing, 0), Status(kRxRing, 1), Status(kRxRing, 2)}),
                     ElementsAre(LANCE_STP, LANCE_ENP, LANCE_OWN | LANCE_STP | LANCE_ENP));
-        EXPECT_EQ(PeekBytes(kRxBuffers, FrameLength(1)), TestFrame_AsReceived(frame));
+        EXPECT_EQ(Peek(kRxBuffers, FrameLength(1)), TestFrame_AsReceived(frame));
         EXPECT_TRUE(LineIsUp());
         Set(CSR_STATUS, Get(CSR_STATUS));  // doesn't initialize again
         EXPECT_FALSE(LineIsUp());
@@ -375,7 +375,7 @@ TEST_P(Qevnet, MovesFramesThroughACheckpoint) {
     const Frame frame = TestFrame_Plain(kTestGuestMAC, 61);
     Deliver({frame, frame, frame});
     EXPECT_EQ(wire.waiting.size(), 1u);
-    EXPECT_EQ(PeekBytes(kRxBuffers, Peek<QevnetRxDescriptor>(kRing2).frameLength), frame);
+    EXPECT_EQ(Peek(kRxBuffers, Peek<QevnetRxDescriptor>(kRing2).frameLength), frame);
     EXPECT_FALSE(LineIsUp());
 
     TestCheckpoint saved;

@@ -90,6 +90,26 @@ class GuestMemory : public machineTest::Machine {
         MX_Teardown();
     }
 
+    // Memory and devices' registers, as the processors reach them.
+    static std::vector<uint8_t> Peek(uint64_t address, size_t length) {
+        std::vector<uint8_t> bytes(length);
+        PhysMem_Read(address, bytes.data(), length, 0, PHYSMEM_REQUESTER_CPU);
+        return bytes;
+    }
+    template <typename Value>
+    static Value Peek(uint64_t address) {
+        Value value;
+        PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+        return value;
+    }
+    static void Poke(uint64_t address, const std::vector<uint8_t>& bytes) {
+        PhysMem_Write(address, bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
+    }
+    template <typename Value>
+    static void Poke(uint64_t address, const Value& value) {
+        PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+    }
+
     // The monitor's request, whose record stays until the next.
     PhysMemRequest& Request(PhysMemRequestType type, const PhysMemRequest& arguments = {}) {
         auto* request = block_.As<PhysMemRequest>();

@@ -150,23 +150,8 @@ class Guest : public fakeGuest::Guest {
     }
     static std::vector<Frame> TakeSent() { return std::exchange(wire.sent, {}); }
 
-    template <typename Value>
-    static void Poke(uint64_t address, const Value& value) {
-        PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-    }
-    template <typename Value>
-    static Value Peek(uint64_t address) {
-        Value value;
-        PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-        return value;
-    }
     static void PokeBytes(uint64_t address, std::span<const uint8_t> bytes) {
         PhysMem_Write(address, bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
-    }
-    static Frame PeekBytes(uint64_t address, size_t length) {
-        Frame bytes(length);
-        PhysMem_Read(address, bytes.data(), length, 0, PHYSMEM_REQUESTER_CPU);
-        return bytes;
     }
 
     // For tests of a hostile guest: a value of the kinds that find faults, often an address of the

@@ -137,17 +137,6 @@ class Guest : public pciGuest::Guest {
         written = {offset / kPageSize, (end + kPageSize - 1) / kPageSize};
     }
 
-    template <typename Value>
-    static void Poke(uint64_t address, const Value& value) {
-        PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-    }
-    template <typename Value>
-    static Value Peek(uint64_t address) {
-        Value value;
-        PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-        return value;
-    }
-
     // ---- Command buffers ----
 
     void SwitchContext(bool on) { RunDeviceCommand({1, on, 0}); }
