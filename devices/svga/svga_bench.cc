@@ -5,6 +5,8 @@
 // at most 5 times as long. As command buffers they take less than through the FIFO.
 #include <benchmark/benchmark.h>
 
+#include <chrono>
+
 #include "devices/svga/cmd/svgaCommandId.h"
 #include "devices/svga/cmd/svgaFence.h"
 #include "devices/svga/cmd/svgaFifo.h"
@@ -38,6 +40,22 @@ void BM_FlushUpdates(benchmark::State& state) {
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * kWidth * kHeight * 4);
 }
 BENCHMARK(BM_FlushUpdates);
+
+// The first time after a power-on, the frame buffer's pages come in, too.
+void BM_FlushFirstUpdate(benchmark::State& state) {
+    for (auto _ : state) {
+        Rig rig;
+        rig.SetMode(kWidth, kHeight, 32);
+        const MKSGLLockScope glLock;
+        const SVGAUserLockScope lock;
+        const auto start = std::chrono::steady_clock::now();
+        SVGAUpdate_AddUpdate({0, 0, kWidth, kHeight});
+        SVGAUpdate_FlushUpdates();
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+        state.SetIterationTime(time.count());
+    }
+}
+BENCHMARK(BM_FlushFirstUpdate)->UseManualTime()->Iterations(10);
 
 void BM_Copy(benchmark::State& state) {
     const std::vector<uint8_t> source(size_t{kWidth} * kHeight * 4, 1);

@@ -50,7 +50,7 @@ class TranslationTable {
             }
             numLocal_++;
         }
-        isEmpty_ = false;
+        hasGlobal_ |= isGlobal;
         Of(linear) = entry;
     }
     // From the page at `linear` on.
@@ -61,7 +61,7 @@ class TranslationTable {
     }
     void DropLocal() {
         if (numLocal_ > kListed) {
-            DropAll();
+            Clear();
         }
         for (unsigned i = 0; i < numLocal_; i++) {
             entries_[local_[i]] = kNone;
@@ -69,14 +69,21 @@ class TranslationTable {
         numLocal_ = 0;
     }
     void DropAll() {
-        if (!isEmpty_) {
-            std::ranges::fill(entries_, kNone);
+        if (hasGlobal_) {
+            Clear();
+        } else {
+            DropLocal();
         }
-        isEmpty_ = true;
-        numLocal_ = 0;
     }
 
   private:
+    // Takes as long as thousands of the guest's instructions.
+    void Clear() {
+        std::ranges::fill(entries_, kNone);
+        hasGlobal_ = false;
+        numLocal_ = 0;
+    }
+
     static constexpr unsigned kListed = 1024;
 
     static uint16_t IndexOf(uint64_t linear) { return (linear >> kPageShift) % kEntries; }
@@ -86,7 +93,7 @@ class TranslationTable {
     // their tables at every system call, and use few pages in between.
     uint16_t local_[kListed];
     unsigned numLocal_ = 0;  // more than kListed: they are anywhere
-    bool isEmpty_ = true;
+    bool hasGlobal_ = false;
 };
 
 // Only pages of memory slots enter. A page that can be written has its bit in the slot's log.

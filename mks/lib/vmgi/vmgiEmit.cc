@@ -1,5 +1,7 @@
 #include "mks/lib/vmgi/vmgiEmit.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 
@@ -203,13 +205,16 @@ VMGIEmitOperand Immediate(VMGIProgram* program, std::span<const uint32_t> values
     if (program->failed) {
         return operand;
     }
+    const __m128i firstValue = _mm_set1_epi32(static_cast<int>(values[0]));
     for (uint32_t i = 0; i < pool.count; i++) {
         program->literalSteps++;
         VMGIProgramLiteral& literal = pool.entries[i];
-        // Most literals of a long program are full and hold something else.
-        const std::array<uint32_t, 4>& words = literal.words;
-        const bool mayFit = literal.used < 4 || words[0] == values[0] || words[1] == values[0] ||
-                            words[2] == values[0] || words[3] == values[0];
+        // Most literals of a long program are full and hold something else. Their words are
+        // compared at once: with a jump for each, the search takes up to twice as long, depending
+        // on where the linker puts it.
+        const auto* const words = reinterpret_cast<const __m128i*>(literal.words.data());
+        const bool mayFit = literal.used < 4 || _mm_movemask_epi8(_mm_cmpeq_epi32(
+                                                    _mm_loadu_si128(words), firstValue)) != 0;
         if (!mayFit || literal.kind != kind) {
             continue;
         }

@@ -92,7 +92,7 @@ bool MapFile(MemRegion* region, int fd, int64_t offset) {
         return false;
     }
     region->address = address;
-    if (fd == backingFile.Get()) {
+    if (fd == backingFile.Get() && (region->flags & MEM_DENSE) == 0) {
         madvise(address, region->size, MADV_RANDOM);  // it would read ahead where nothing is yet
     }
     if ((region->flags & MEM_LOCK) != 0 && !LockRegion(*region)) {

@@ -16,6 +16,7 @@ enum MemFlags : uint32_t {
     // Contiguous for the machine. MEM_CONTIGUOUS has no effect on a single page.
     MEM_CONTIGUOUS = 0x10,
     MEM_CONTIGUOUS_LOW = 0x20,  // below machine page 0xfffff
+    MEM_DENSE = 0x40,  // mostly used as a whole: a page that is touched comes with its neighbours
 };
 
 // Maps zeroed memory; `address` is a hint, or null. `category` is charged with the locked pages
