@@ -76,8 +76,10 @@ void StoreName(std::string_view name) {
 
 // ---- The table of threads --------------------------------------------------------------------
 
+constexpr uint32_t kTableRank = kLeafRank + 1;  // threads are started under locks of other modules
+
 struct Threads {
-    MXUserRecLock* lock = MXUser_CreateRecLock("vThreadHash", kLeafRank);
+    MXUserRecLock* lock = MXUser_CreateRecLock("vThreadHash", kTableRank);
     std::unordered_map<VThreadID, std::string> names;  // of the registered threads; by `lock`
 };
 
