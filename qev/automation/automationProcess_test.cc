@@ -51,6 +51,40 @@ TEST(AutomationProcess, ServesAnIndependentClient) {
     EXPECT_EQ(machine.Wait(), 0);
 }
 
+// Syncing a file of the guest's memory takes a second.
+constexpr char kSlowSync[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <stdio.h>
+#include <string.h>
+#include <unistd.h>
+
+static int Sync(const char *function, int fd) {
+    char link[64], path[4096] = "";
+    snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
+    if (readlink(link, path, sizeof path - 1) > 0 && strstr(path, ".vmem") != NULL) {
+        sleep(1);
+    }
+    return ((int (*)(int))dlsym(RTLD_NEXT, function))(fd);
+}
+int fsync(int fd) { return Sync("fsync", fd); }
+int fdatasync(int fd) { return Sync("fdatasync", fd); }
+)";
+
+TEST(AutomationProcess, AnswersWhoeverWaitsForASnapshotsMemory) {
+    const std::string obstacle = RealMachine::GetPreloadObstacle();
+    if (geteuid() != 0 || !obstacle.empty()) {
+        GTEST_SKIP() << (obstacle.empty() ? "only root's machines have a directory for clients"
+                                          : obstacle);
+    }
+    RealMachine machine("memsize = \"64\"\npciBridge0.present = \"TRUE\"\n");
+    ASSERT_TRUE(machine.Preload(kSlowSync) && machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    EXPECT_TRUE(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR
+                          "/qev/automation/testing/automationClient.py " +
+                          machine.Path("vm.qev") + " overlaps_snapshots"));
+}
+
 // This process has a client, and the machine moves to another one.
 class AutomationTransfer : public AsyncSocketTest {};
 

@@ -164,6 +164,11 @@ void VMAutomationPowerOff(Device* device) {
         if (!Checkpoint_IsSuspendResumeActive()) {
             DiscardPrograms();
         }
+        // Those that waited for the memory of a snapshot are forgotten with the machine.
+        for (const JolCommand deletion :
+             {JOL_COMMAND_REMOVE_SNAPSHOT, JOL_COMMAND_REMOVE_BULK_SNAPSHOT}) {
+            VMAutomationReportPowerStateChange(deletion, false, JOL_E_VM_NOT_RUNNING);
+        }
         return;
     }
     vmAutomation.poweredOff = true;

@@ -54,6 +54,7 @@ struct Request : SnapshotQEVTakeParams {
     MsgList messages;
     bool stateSaved = false;
     bool rolledBack = false;
+    bool isQueued = false;     // behind an earlier one, whose memory is being saved
     bool awaitsStun = false;   // or its end
     bool awaitsGuest = false;  // an answer of its tools
     uint64_t progressDone = 0;
@@ -84,6 +85,8 @@ void Fail(Request* request, SnapshotError error) {
 
 // ---- The end -----------------------------------------------------------------------------------
 
+void BeginQueued();
+
 void CleanUp(Request* request) {
     const SnapshotError error = request->error;
     if (error.Failed()) {
@@ -111,6 +114,7 @@ void CleanUp(Request* request) {
     request->done(request->data, error, error.Failed() ? 0 : request->take.uid);
     SnapshotQEVReportChanged();
     delete request;
+    BeginQueued();
 }
 
 void NotifyDisksOfFailure() {
@@ -344,7 +348,7 @@ SnapshotError Take(Request* request, bool* lazy) {
         ToolsAllocMap_RetrieveAll();
         ToolsAllocMap_Done();
     }
-    if (requests.size() > 1) {
+    if (std::ranges::count(requests, false, &Request::isQueued) > 1) {
         return {SNAPSHOT_E_LOCKED};
     }
     if (request->Has(SNAPSHOT_QEV_DEVICE_STATE)) {
@@ -489,6 +493,24 @@ void PrepareMemory(void* data) {
     }
 }
 
+void Begin(Request* request) {
+    if (request->Has(SNAPSHOT_QEV_LAZY)) {
+        Post(PrepareMemory, PollFlagNoVMLock, request);
+    } else {
+        Post(Prepared, 0, request);
+    }
+}
+
+// The first one, when no other is under way. A power-off ends them all.
+void BeginQueued() {
+    const auto next = std::ranges::find(requests, true, &Request::isQueued);
+    if (next != requests.end() && theCurrentVM->runState == VM_RUNNING &&
+        std::ranges::count(requests, false, &Request::isQueued) == 0) {
+        (*next)->isQueued = false;
+        Begin(*next);
+    }
+}
+
 SnapshotError CheckAllocationMaps(const Request& request) {
     if (request.Has(SNAPSHOT_QEV_QUIESCED)) {
         Msg_AppendFormatted(
@@ -575,14 +597,11 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     }
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
-    request->awaitsStun = true;
-    Checkpoint_AwaitLazy([request] {
-        if (request->Has(SNAPSHOT_QEV_LAZY)) {
-            Post(PrepareMemory, PollFlagNoVMLock, request);
-        } else {
-            Post(Prepared, 0, request);
-        }
-    });
+    if (!Checkpoint_IsLazySaving() && !Checkpoint_IsLazyRestoring()) {
+        return Begin(request);
+    }
+    request->isQueued = request->awaitsStun = true;
+    Checkpoint_AwaitLazy(BeginQueued);
 }
 
 void SnapshotQEV_CancelTake(const void* data) {

@@ -456,6 +456,35 @@ def takes_snapshots(machine):
     assert "why" not in client.state()[4229].decode()
 
 
+def overlaps_snapshots(machine):
+    """On a host that takes long to write a snapshot's memory."""
+    clients = [Client(connect(machine)) for _ in range(4)]
+
+    def send(client, command, body):
+        client.cookie += 1
+        client.socket.sendall(request(command, body, client.cookie))
+
+    def take(client):
+        send(client, TAKE, struct.pack("<iBBII", 0, 0, 1, 1, 1) + b"x\0y\0")
+        time.sleep(0.3)
+
+    for client in clients[:3]:
+        take(client)
+    answers = [client.answer(client.cookie) for client in clients[:3]]
+    expect([error for error, _ in answers], [0, 0, 0])
+
+    # One that waits when the machine restarts for a new device.
+    take(clients[0])
+    send(clients[1], DELETE, struct.pack("<i", 0) + answers[0][1])
+    plug = clients[3]
+    expect(plug.ask(BEGIN, struct.pack("<i", 0))[0], 0)
+    device, backing = properties((1600, "e1000")), properties((2402, "nat"))
+    expect(plug.ask(ADD, struct.pack("<iIiI", 54, len(device), 0, len(backing)) + device +
+                    backing)[0], 0)
+    expect(plug.ask(COMMIT, struct.pack("<i", 1))[0], 0)
+    clients[1].answer(clients[1].cookie)  # whatever it is
+
+
 def guards_requests(machine):
     """Nonces, session keys and numbered requests."""
     client, other = Client(connect(machine)), Client(connect(machine))
