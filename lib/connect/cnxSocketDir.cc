@@ -56,7 +56,13 @@ void RemoveIfStale(const std::string& path, const std::string& processDir) {
     }
     // The process may be in a container, where it has another id.
     const Descriptor directory = CnxOpenProcessDir(processDir);
-    if (directory && flock(directory.Get(), LOCK_EX | LOCK_NB) != 0) {
+    if (!directory && errno == ENOENT && path == processDir) {
+        return;
+    }
+    // One that is deleted meanwhile may have a successor of the same name, which isn't locked here.
+    struct stat status;
+    if (directory && (flock(directory.Get(), LOCK_EX | LOCK_NB) != 0 ||
+                      fstat(directory.Get(), &status) != 0 || status.st_nlink == 0)) {
         return;
     }
     const RootScope root;

@@ -487,6 +487,7 @@ class Attempt {
         if (!memberFile_.empty()) {
             DeleteOwnMember(memberFile_);
         }
+        held_.fd.Reset();  // see Release
         if (!entryDirectory_.empty()) {
             Posix_Rmdir(entryDirectory_);
         }
@@ -750,11 +751,13 @@ std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path
     }
 }
 
-int Release(const FileLockToken& token) {
+int Release(FileLockToken& token) {
     if (token.memberFile.empty()) {
         return 0;
     }
     const int error = DeleteOwnMember(token.memberFile);
+    // File systems in user space keep a deleted file in its directory as long as it is open.
+    token.held.fd.Reset();
     std::string directory;
     File_GetPathName(token.memberFile, &directory, nullptr);
     Posix_Rmdir(directory);  // unless others use it
@@ -830,7 +833,7 @@ int PurgeLockDirectory(const std::string& lockPath) {
             otherHosts.insert(member.machineID);
             return 0;
         }
-        *isStale = !FileLockValidExecutionID(member.executionID);
+        *isStale = !FileLockMayBeAlive(member);
         return *isStale ? 0 : EBUSY;
     });
     if (error != 0 || otherHosts.empty()) {

@@ -308,6 +308,12 @@ bool FileLockIsOfThisHost(const FileLockMember& member) {
 }
 
 bool FileLockMayBeAlive(const FileLockMember& member) {
-    return FileLockIsOfThisHost(member) ? FileLockValidExecutionID(member.executionID)
-                                        : member.hold != FileLockHold::Abandoned;
+    const bool isOfThisHost = FileLockIsOfThisHost(member);
+    // A sandbox may hide when its processes started. The next one often has the same namespace
+    // inode and the same process ids.
+    Execution execution;
+    const bool isIdentified =
+        isOfThisHost && ParseExecution(member.executionID, &execution) && execution.started != 0;
+    return (isIdentified || member.hold != FileLockHold::Abandoned) &&
+           (!isOfThisHost || FileLockValidExecutionID(member.executionID));
 }

@@ -213,6 +213,7 @@ TEST_F(FileLockTest, KnowsTheDeadByTheirFiles) {
         std::string host;
         File file;
         bool isDead;
+        std::string process = "7-5(qev) 1 X 5 pidns=1";
     } rows[] = {
         {here, File::Locked, false},
         {here, File::Free, true},
@@ -222,6 +223,8 @@ TEST_F(FileLockTest, KnowsTheDeadByTheirFiles) {
         {other + host, File::Copy, false},
         {other + " host=1", File::Free, false},
         {other, File::Free, false},
+        // Of an earlier sandbox that hid start times as well.
+        {here, File::Free, true, std::to_string(getpid()) + "-0 1 X 0 pidns=" + pidNamespace_},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.host + " " + std::to_string(static_cast<int>(row.file)));
@@ -233,7 +236,7 @@ TEST_F(FileLockTest, KnowsTheDeadByTheirFiles) {
         struct stat status;
         ASSERT_EQ(fstat(holder.Get(), &status), 0);
         const ino_t inode = status.st_ino + (row.file == File::Copy ? 1 : 0);
-        PutMember("M00007.lck", "AAAAAAAAAAAAAAAA 7-5(qev) 1 X 5 pidns=1" + row.host + " file=" +
+        PutMember("M00007.lck", "AAAAAAAAAAAAAAAA " + row.process + row.host + " file=" +
                                     std::to_string(status.st_dev) + ":" + std::to_string(inode));
         EXPECT_EQ(FileLock_GetLocalHolder(path_, FileLockMode::Shared),
                   row.file == File::Locked ? std::optional(0) : std::nullopt);
