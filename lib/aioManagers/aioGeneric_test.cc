@@ -271,7 +271,7 @@ TEST_F(AIOGeneric, ChoosesItsThreadsByTheDisks) {
         Set(row.keys);
         capturedLog.clear();
         EXPECT_TRUE(AIOGeneric_Init());
-        EXPECT_THAT(capturedLog, HasSubstr(row.line));
+        EXPECT_THAT(capturedLog, testing::HasSubstr(row.line));
     }
 }
 
