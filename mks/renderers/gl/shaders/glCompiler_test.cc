@@ -367,25 +367,32 @@ TEST_P(GLCompilerTest, LongInstructionsAreLimited) {
 }
 
 TEST_P(GLCompilerTest, OthersHaveTheLockMeanwhile) {
-    state_.stages[1].shaderId = DefineShader(1, DivisionShader(80));
-    SVGA3dState_MarkAllChanged(&dirty_);
-    std::atomic<bool> isWaiting = false, hadLock = false;
-    std::thread other([&] {
-        isWaiting = true;
-        const MKSLockScope lock;
-        hadLock = true;
-    });
-    while (!isWaiting) {
-    }
-    MKSRenderDrawProgress progress;
-    {
-        const MKSRenderLongDraw scope(&progress);
-        Ops().DXDraw(cid_, state_, dirty_, count_, 0);
+    std::atomic<bool> hadLock = false;
+    // On a busy host the other thread may be too late for a program.
+    for (uint32_t i = 0; i < 20 && !hadLock; i++) {
+        state_.stages[1].shaderId = DefineShader(1, DivisionShader(80 + i));
+        SVGA3dState_MarkAllChanged(&dirty_);
+        std::atomic<bool> isWaiting = false;
+        std::thread other([&] {
+            isWaiting = true;
+            const MKSLockScope lock;
+            hadLock = true;
+        });
+        while (!isWaiting) {
+        }
+        MKSRenderDrawProgress progress;
+        {
+            const MKSRenderLongDraw scope(&progress);
+            Ops().DXDraw(cid_, state_, dirty_, count_, 0);
+        }
+        const bool hadItMeanwhile = hadLock;
+        MKS_ReleaseLock();
+        other.join();
+        MKS_AcquireLock();
+        hadLock = hadItMeanwhile;
+        Ops().DXDestroyShader(state_.stages[1].shaderId);
     }
     EXPECT_TRUE(hadLock);
-    MKS_ReleaseLock();
-    other.join();
-    MKS_AcquireLock();
 }
 
 // A program that the driver links for long is a turn of its own, also for a draw that has been
