@@ -29,8 +29,8 @@ class DebuggedMachine : public WholeMachineTest {
     // Runs the guest, which waits for gdb at its first instruction, to its end. Returns what gdb
     // has printed. gdb tries for a while to connect.
     std::string RunUnderGDB(const std::string& settings, const std::string& commands) {
-        const TestPort stub;
-        const std::string port = std::to_string(stub.Number());
+        const TestPort unused;
+        const std::string port = std::to_string(unused.Number());
         const std::string config = directory_.Path("test.qev");
         WholeMachine_WriteROM(directory_.Path("test.rom"), {debuggedGuest, sizeof debuggedGuest});
         WholeMachine_WriteConfig(config, "test.rom", 1);

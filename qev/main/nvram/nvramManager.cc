@@ -165,6 +165,7 @@ struct NvramManager {
     int64_t end = kFileHeaderSize;  // where the last entry ends
     bool truncatePending = false;   // the file goes on behind that
     bool damaged = false;           // with entries that can't be found, perhaps
+    bool syncPending = false;       // what has been put right may not be on the disk
 
     Result Open();
     Result Load();
@@ -294,7 +295,11 @@ Result NvramManager::WriteHeader(int64_t offset, std::string_view name, int64_t 
 }
 
 // What is acknowledged must be on the disk, and an encrypted file keeps its last block in memory.
-Result NvramManager::Sync() { return ObjLib_Sync(file.Get()); }
+Result NvramManager::Sync() {
+    const Result result = ObjLib_Sync(file.Get());
+    syncPending = result != OBJLIB_SUCCESS;
+    return result;
+}
 
 void NvramManager::AddFree(const Entry& entry, bool stale) {
     int64_t spaceEnd = entry.End();
@@ -326,7 +331,6 @@ Result NvramManager::FlushPending() {
         return ObjLib_MakeErrnoError(EIO);
     }
     damaged = false;
-    bool changed = false;
     for (auto& [offset, space] : freeSpaces) {
         if (space.stale) {
             const Result result = WriteHeader(offset, kFree, space.end - offset - kHeaderSize);
@@ -334,7 +338,7 @@ Result NvramManager::FlushPending() {
                 return result;
             }
             space.stale = false;
-            changed = true;
+            syncPending = true;
         }
     }
     if (truncatePending) {
@@ -343,9 +347,9 @@ Result NvramManager::FlushPending() {
             return result;
         }
         truncatePending = false;
-        changed = true;
+        syncPending = true;
     }
-    return changed ? Sync() : OBJLIB_SUCCESS;
+    return syncPending ? Sync() : OBJLIB_SUCCESS;
 }
 
 Result NvramManager::Free(const Entry& entry) {

@@ -38,6 +38,9 @@ struct Operand {
 // Which operands are bytes, and need a REX prefix when they are SPL to DIL.
 enum ByteOperands : uint8_t { kNoBytes = 0, kByteReg = 1, kByteRM = 2, kBothBytes = 3 };
 
+// The arithmetic operations have the numbers of their opcodes.
+enum ArithmeticOperation : unsigned { kAdd = 0, kOr = 1, kAnd = 4, kSubtract = 5, kCompare = 7 };
+
 class Assembler {
   public:
     explicit Assembler(uint8_t* start) : next_(start) {}
@@ -65,7 +68,6 @@ class Assembler {
     void LoadAddress(HostRegister to, const Operand& from, unsigned bytes = 8) {
         Emit(0x8D, bytes, to, from);
     }
-    // The arithmetic operations have the numbers of their opcodes: 0 is ADD, 7 is CMP.
     void Arithmetic(unsigned operation, unsigned bytes, const Operand& rm, int32_t immediate) {
         const bool isShort = immediate == static_cast<int8_t>(immediate);
         Emit(isShort ? 0x83 : 0x81, bytes, static_cast<HostRegister>(operation), rm);

@@ -21,8 +21,6 @@ constexpr HostRegister kGuestBP = kHomes[RBP];
 constexpr HostRegister kGuestSI = kHomes[RSI];
 constexpr HostRegister kGuestDI = kHomes[RDI];
 
-enum Arithmetic : unsigned { kOr = 1, kAnd = 4, kSubtract = 5, kCompare = 7 };
-
 // The places of flags in Flags.
 constexpr unsigned kCarryBit = 8;
 constexpr unsigned kZeroBit = 14;
@@ -190,18 +188,8 @@ void BlockCompiler::TranslateOperand(const Instruction& in, unsigned bytes, Acce
     Translate(bytes, access, aligned);
 }
 
-// Leaves the page in RDX and its TLB entry's place in RAX.
 void BlockCompiler::CheckFetch() {
-    const CodeTranslation& entry = *cpu_.tlb->CodeEntries().First();
-    asm_.EmitRegisters(0x8B, 4, kAX, kCX);
-    asm_.Emit(0xC1, 4, 5, Operand::Register(kAX));
-    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof entry)));
-    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::CodeTable::kIndexMask);
-    asm_.Move(kDX, kCX);
-    asm_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
-    Operand tag = Field(&entry.tag);
-    tag.index = kAX;
-    asm_.Emit(0x3B, 8, kDX, tag);
+    WriteCodeLookup(&asm_, Field(&cpu_.tlb->CodeEntries().First()->tag));
     Detach(asm_.JumpIf(kIfNotZero));
     flagsInHost_ = false;
 }

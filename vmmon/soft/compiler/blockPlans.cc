@@ -7,11 +7,7 @@
 #include "vmmon/soft/instructions/instructions.h"
 
 namespace soft {
-namespace {
-
-constexpr unsigned kCompare = 7;  // CMP among the arithmetic operations
-
-}  // namespace
+namespace {}  // namespace
 
 BlockCompiler::Shape BlockCompiler::ShapeOf(const Instruction& in) const {
     constexpr uint8_t kEscape = 0x0F;

@@ -10,13 +10,8 @@ namespace {
 
 constexpr HostRegister kSaved[] = {3, kRecord, 12, 13, 14, 15};  // by the calling convention
 
-// Opcodes, and the numbers of operations.
 constexpr unsigned kPush = 0x50;
 constexpr unsigned kPop = 0x58;
-constexpr unsigned kAdd = 0;
-constexpr unsigned kAnd = 4;
-constexpr unsigned kSubtract = 5;
-constexpr unsigned kCompare = 7;
 constexpr uint8_t kReturn = 0xC3;
 
 }  // namespace
@@ -247,26 +242,28 @@ void Compiler::CommonCode::WriteJumpToHost() {
     code_.Emit(0xFF, 4, 4, Operand::Register(kDX));
 }
 
+void WriteCodeLookup(Assembler* code, Operand firstTag) {
+    code->EmitRegisters(0x8B, 4, kAX, kCX);
+    code->Emit(0xC1, 4, 5, Operand::Register(kAX));
+    code->Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(CodeTranslation))));
+    code->Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::CodeTable::kIndexMask);
+    code->Move(kDX, kCX);
+    code->Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
+    firstTag.index = kAX;
+    code->Emit(0x3B, 8, kDX, firstTag);
+}
+
 // RCX: the linear address.
 void Compiler::CommonCode::WriteJumpToAddress(bool isUser) {
     const TLB& tlb = *(isUser ? cpu_.userTLB : cpu_.supervisorTLB);
     const CodeTranslation& entry = *tlb.CodeEntries().First();
-    const auto ofEntry = [&](const void* member) {
-        Operand operand = Field(member);
-        operand.index = kAX;
-        return operand;
-    };
     compiler_.goToAddress_[isUser] = code_.Next();
     code_.Store(Field(&cpu_.RIP()), kCX);
-    code_.EmitRegisters(0x8B, 4, kAX, kCX);
-    code_.Emit(0xC1, 4, 5, Operand::Register(kAX));
-    code_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof entry)));
-    code_.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::CodeTable::kIndexMask);
-    code_.Move(kDX, kCX);
-    code_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
-    code_.Emit(0x3B, 8, kDX, ofEntry(&entry.tag));
+    WriteCodeLookup(&code_, Field(&entry.tag));
     uint8_t* const isUnknown = code_.JumpIf(kIfNotZero);
-    code_.Emit(0x03, 8, kCX, ofEntry(&entry.distance));
+    Operand distance = Field(&entry.distance);
+    distance.index = kAX;
+    code_.Emit(0x03, 8, kCX, distance);
     code_.JumpTo(compiler_.goToHost_);
     code_.BindHere(isUnknown);
     JumpOutOfCode();

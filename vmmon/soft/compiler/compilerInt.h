@@ -46,6 +46,10 @@ enum Condition : unsigned {
     kIfNotGreater = 14,
 };
 
+// Looks for the code of the linear address in RCX: the zero flag tells whether its page has an
+// entry in the table whose first tag is given. Leaves the page in RDX and the entry's place in RAX.
+void WriteCodeLookup(Assembler* code, Operand firstTag);
+
 // A jump to other code, and where its distance is.
 struct Compiler::Link {
     uint8_t* distance;
