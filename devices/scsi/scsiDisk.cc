@@ -85,12 +85,17 @@ bool CheckSharing(const std::string& name, uint32_t adapterIndex) {
     return true;
 }
 
+// The host tells of lost writes once: the next flush succeeds without them. So the guest's driver
+// must not repeat this one, as it does after most errors, but pass the failure on. Controllers that
+// aren't SCSI know it by its key.
+constexpr SCSISense kSenseFlushFailed = {SCSI_KEY_HARDWARE_ERROR, 0x0C, 0};
+
 void SCSIDiskFlushDone(bool flushed, void* data) {
     auto* const command = static_cast<SCSICommand*>(data);
     if (flushed) {
         SCSI_SetGood(command);
     } else {
-        SCSI_SetSense(command, kSenseWriteError);
+        SCSI_SetSense(command, kSenseFlushFailed);
     }
     SCSIDevice_Finish(command);
 }

@@ -1,0 +1,84 @@
+// Debian's kernel on disks whose host can't save what has been written. A host tells one sync of
+// that, and the next one succeeds, so a driver that repeats its flush would hide the loss from the
+// guest.
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <string>
+
+#include "monitor/boot/testing/linuxGuest.h"
+
+namespace {
+
+// Loaded into the machine's process. A sync of a file fails if there is one with ".fail" behind its
+// name, which is deleted.
+constexpr char kFailingSyncs[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <errno.h>
+#include <stdio.h>
+#include <string.h>
+#include <unistd.h>
+#define SYNC(name)                                                                \
+    int name(int fd) {                                                            \
+        static int (*next)(int);                                                  \
+        if (next == NULL) next = (int (*)(int))dlsym(RTLD_NEXT, #name);           \
+        char link[32], path[4096] = "";                                           \
+        snprintf(link, sizeof link, "/proc/self/fd/%d", fd);                      \
+        if (readlink(link, path, sizeof path - 6) > 0 && unlink(strcat(path, ".fail")) == 0) { \
+            errno = EIO;                                                          \
+            return -1;                                                            \
+        }                                                                         \
+        return next(fd);                                                          \
+    }
+SYNC(fsync)
+SYNC(fdatasync)
+)";
+
+struct Controller {
+    const char* name;
+    const char* unit;
+    const char* settings;
+};
+constexpr Controller kControllers[] = {
+    {"AHCI", "sata0:1", ""},
+    {"IDE", "ide0:0", "ide0.present = TRUE\n"},
+    {"NVMe", "nvme0:0", "nvme0.present = TRUE\n"},
+    {"LSILogic", "scsi0:0", "scsi0.present = TRUE\nscsi0.virtualDev = lsilogic\n"},
+    {"LSISAS", "scsi1:0", "scsi1.present = TRUE\nscsi1.virtualDev = lsisas1068\n"},
+    {"BusLogic", "scsi2:0", "scsi2.present = TRUE\nscsi2.allow64bitBuslogic = TRUE\n"},
+};
+
+TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
+    SKIP_WITHOUT_LINUX();
+    if (!RealMachine::GetPreloadObstacle().empty()) {
+        GTEST_SKIP() << RealMachine::GetPreloadObstacle();
+    }
+    std::string settings = LinuxGuest::kOnAHCI;
+    for (const Controller& controller : kControllers) {
+        const std::string unit = controller.unit;
+        settings += controller.settings + unit + ".present = TRUE\n" + unit +
+                    ".fileName = " + controller.name + ".vuvu\n";
+    }
+    LinuxGuest guest(settings);
+    int sizeMB = 8;
+    for (const Controller& controller : kControllers) {
+        ASSERT_TRUE(guest.MakeDisk(std::string(controller.name) + ".vuvu", sizeMB++));
+    }
+    ASSERT_TRUE(guest.Preload(kFailingSyncs) && guest.Boot());
+    sizeMB = 8;
+    for (const Controller& controller : kControllers) {
+        SCOPED_TRACE(controller.name);
+        guest.Run("until name=$(grep -lx " + std::to_string(sizeMB++ * 2048) +
+                  " /sys/block/*/size | cut -d/ -f4); [ -n \"$name\" ]; do sleep 0.1; done; "
+                  "ln -sf /dev/$name /tmp/disk");
+        const std::string write = "dd if=/dev/urandom of=/tmp/disk bs=4k count=1 conv=fsync";
+        guest.Run(write);
+        std::ofstream(guest.Path(std::string(controller.name) + ".vuvu.fail")).put('1');
+        guest.Run("! " + write);
+        guest.Run(write);
+    }
+    guest.PowerOff();
+}
+
+}  // namespace
