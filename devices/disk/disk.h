@@ -147,6 +147,7 @@ struct DiskHandle : Device {
     bool denyAllPartitionAccess = false;
     bool hotRemoveOnFailAllowed = false;
     bool firstWritePending = false;  // the content id must change with the guest's next write
+    bool hasLostWrites = false;      // when it was closed; the guest's next flush fails for that
     std::atomic<bool> dirty = true;  // since the last checkpoint of changed groups
 
     uint32_t numRequests = 0;          // in flight, with flushes
@@ -247,7 +248,9 @@ std::optional<std::string> Disk_GetIdentification(DiskLibHandle* diskLib);
 
 using DiskFilter = std::function<bool(DiskHandle*)>;
 
-void Disk_Close(DiskHandle* disk);  // no request may be in flight
+// No request may be in flight. After a failure, what the guest has written since its last flush may
+// be lost, and it learns of that by its next one.
+DiskLibError Disk_Close(DiskHandle* disk);
 void Disk_CloseSome(const DiskFilter& filter);
 // Open the hard disks that are closed, up to the first that fails.
 [[nodiscard]] bool Disk_OpenAll(MsgList* messages);

@@ -181,7 +181,7 @@ struct DiskFlush {
 
 void SyncDisk(void* data) {
     auto* const flush = static_cast<DiskFlush*>(data);
-    flush->error = DiskLib_Sync(flush->disk->diskLib);
+    flush->error = DiskLib_FirstError(flush->error, DiskLib_Sync(flush->disk->diskLib));
 }
 
 void DiskFlushDone(void* data) {
@@ -265,6 +265,10 @@ bool Disk_DrainIOIfSynchronous(DiskHandle* disk) { return disk->synchronous && D
 
 void Disk_Flush(DiskHandle* disk, DiskFlushDoneFn done, void* data) {
     auto* const flush = new DiskFlush{disk, done, data};
+    if (std::exchange(disk->hasLostWrites, false)) {
+        flush->error = DiskLib_MakeErrorFromErrno(EIO);
+        disk->dirty = true;
+    }
     disk->numRequests++;
     if (disk->synchronous) {
         SyncDisk(flush);

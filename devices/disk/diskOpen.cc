@@ -526,9 +526,9 @@ void DiskAutoDetectVirtualSSD(DiskHandle* disk) {
     }
 }
 
-void Disk_Close(DiskHandle* disk) {
+DiskLibError Disk_Close(DiskHandle* disk) {
     if (!Disk_IsOpen(disk)) {
-        return;
+        return DISKLIB_SUCCESS;
     }
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING) {
         const DiskLibError error = DiskLib_GetCID(disk->diskLib, &disk->contentID);
@@ -543,7 +543,9 @@ void Disk_Close(DiskHandle* disk) {
     if (DiskLib_Failed(error)) {
         Warning("DISK: Failed to close '%s': %s (%d).\n", disk->fileName.c_str(),
                 DiskLib_Err2String(error), error);
+        disk->hasLostWrites = true;
     }
     disk->fileName.clear();
     disk->dirty = true;
+    return error;
 }

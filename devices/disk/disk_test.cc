@@ -1,4 +1,9 @@
 // Opening the machine's disks, and what becomes of what the guest writes.
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <deque>
 #include <filesystem>
@@ -33,6 +38,16 @@ void Util_SleepUsec(uint64_t timeUs) {
     }
 }
 
+static std::atomic<bool> failsSyncs = false;
+#define SYNC(name)                                                                           \
+    int name(int fd) {                                                                       \
+        static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \
+        errno = EIO;                                                                         \
+        return failsSyncs ? -1 : real(fd);                                                   \
+    }
+SYNC(fsync)
+SYNC(fdatasync)
+
 namespace {
 
 using namespace storageGuest;
@@ -42,7 +57,8 @@ class Disks : public Guest {
     std::string Settings(const std::string& more = "") {
         return "sata0.present = TRUE\n" + Disk("sata0:0") + more;
     }
-    static DiskIOStatus Transfer(bool read, uint64_t sector, Bytes* bytes) {
+    // With the VM lock. `result` is there after Flush.
+    static void StartTransfer(bool read, uint64_t sector, Bytes* bytes, DiskIOStatus* result) {
         iovec entry = {bytes->data(), bytes->size()};
         IOVector vector = {};
         vector.startSector = sector;
@@ -51,18 +67,24 @@ class Disks : public Guest {
         vector.numEntries = 1;
         vector.read = read;
         vector.entries = &entry;
+        Disk_RWv(
+            Disk_HandleLookupFromName("SATA0:0"), vector, nullptr,
+            [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
+            result);
+    }
+    static bool Flush() {
+        DiskHandle* const disk = Disk_HandleLookupFromName("SATA0:0");
+        bool flushed = false;
+        Disk_Flush(
+            disk, [](bool done, void* data) { *static_cast<bool*>(data) = done; }, &flushed);
+        Disk_DrainIO(disk);
+        return flushed;
+    }
+    static DiskIOStatus Transfer(bool read, uint64_t sector, Bytes* bytes) {
         DiskIOStatus result = {};
         Locked([&] {
-            DiskHandle* const disk = Disk_HandleLookupFromName("SATA0:0");
-            Disk_RWv(
-                disk, vector, nullptr,
-                [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
-                &result);
-            bool flushed = false;
-            Disk_Flush(
-                disk, [](bool done, void* data) { *static_cast<bool*>(data) = done; }, &flushed);
-            Disk_DrainIO(disk);
-            EXPECT_TRUE(flushed);
+            StartTransfer(read, sector, bytes, &result);
+            EXPECT_TRUE(Flush());
         });
         return result;
     }
@@ -166,6 +188,31 @@ TEST_F(Disks, StopThePowerOnWhenTheyCannotBeOpened) {
         EXPECT_FALSE(TryStart(Settings(more))) << more;
     }
     EXPECT_TRUE(TryStart(Settings()));
+}
+
+// A host tells one sync of what it couldn't write, and the next one succeeds.
+TEST_F(Disks, TellTheGuestOfWritesThatWereLostWhenTheyWereClosed) {
+    Start(Settings());
+    Locked([&] {
+        Bytes bytes(1024, 0x5A);
+        for (const bool fails : {false, true}) {
+            DiskIOStatus result = {};
+            StartTransfer(false, 20, &bytes, &result);
+            Disk_DrainIO(Disk_HandleLookupFromName("sata0:0"));
+            EXPECT_EQ(result, DISK_IO_SUCCESS);
+            MsgList messages;
+            failsSyncs = fails;
+            EXPECT_EQ(Disk_CloseAll(&messages), !fails);
+            failsSyncs = false;
+            EXPECT_EQ(MsgList_ToString(messages),
+                      fails ? "What the guest has written to the disk '" + Path("sata0-0.vuvu") +
+                                  "' could not be saved: Input/output error.\n"
+                            : "");
+            ASSERT_TRUE(Disk_OpenAll(&messages));
+            EXPECT_EQ(Flush(), !fails);
+            EXPECT_TRUE(Flush());
+        }
+    });
 }
 
 // The host fails that many transfers, and the user has the same answer to every question.
