@@ -75,7 +75,8 @@ void DiskHotSetSharing(void* data) {
     }
     CfgView* const config = ConfigDB_GetCfgView();
     const std::string key = change->label + ".sharing";
-    const std::optional<std::string> old = config->GetString(nullptr, key);
+    const std::optional<std::string> old =
+        config->NotSet(key) ? std::nullopt : config->GetString(nullptr, key);
     Disk_Close(disk);
     WriteSharing(config, change->label, change->sharing);
     if (!DiskDDB(disk, DiskWriteThrough::AsConfigured)) {

@@ -5,6 +5,7 @@
 #include "monitor/boot/testing/realMachine.h"
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::Optional;
 
 namespace {
@@ -37,6 +38,22 @@ TEST(Client, ControlsAMachine) {
     EXPECT_THAT(run("PowerState"), Optional(HasSubstr("powerState: 2\n")));
     EXPECT_TRUE(run("PowerState.PowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
+}
+
+TEST(Client, LeavesNoTraceOfAChangeThatFails) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    RealMachine machine(
+        "memsize = 64\nsata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = a.vuvu\n");
+    ASSERT_TRUE(machine.MakeDisk("a.vuvu", 4));
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    // Disks that build on others can't be shared.
+    EXPECT_TRUE(machine.Ask("Disk.Branch diskLabel=sata0:0"));
+    EXPECT_THAT(machine.Ask("Disk.SetSharing deviceLabel=sata0:0 sharing=1 || true"),
+                Optional(HasSubstr("as a shared disk")));
+    EXPECT_THAT(RunOnHost("cat " + machine.Path("vm.qev")), Optional(Not(HasSubstr("sharing"))));
 }
 
 }  // namespace
