@@ -14,7 +14,7 @@ TEST(Client, ControlsAMachine) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
-    RealMachine machine("memsize = \"256\"\nmem.hotadd = \"TRUE\"");
+    RealMachine machine("memsize = 256\nmem.hotadd = TRUE\nmy.own = 1");
     const auto run = [&](const std::string& request) { return machine.Ask(request); };
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));
@@ -27,6 +27,10 @@ TEST(Client, ControlsAMachine) {
     // The machine stops for a moment, and takes no clients meanwhile.
     machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
     EXPECT_THAT(run("Chipset"), Optional(HasSubstr("memorySize: 512\n")));
+    const std::string log = machine.Log();
+    const size_t told = log.find("my.own is unknown");
+    EXPECT_NE(told, std::string::npos);
+    EXPECT_EQ(log.find("my.own is unknown", told + 1), std::string::npos) << "told again";
 
     // A paused machine doesn't keep clients waiting until it goes on.
     for (const char* request : {"VMAutomation.PauseVM", "PowerState.Reset",
