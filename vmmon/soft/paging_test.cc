@@ -6,7 +6,9 @@
 #include <array>
 #include <atomic>
 #include <cstdlib>
+#include <functional>
 #include <mutex>
+#include <optional>
 #include <regex>
 #include <thread>
 
@@ -143,7 +145,7 @@ std::string AssembleSteps(bool is64Bit) {
 }
 
 // What a step asks of the host, as its address. All others are those of memory that it changes.
-enum Wish : uint64_t { kMoveWindow, kTakeLog, kSetBreakpoint, kWatch, kWishes };
+enum Wish : uint64_t { kMoveWindow, kTakeLog, kSetBreakpoint, kWatch };
 
 class Program {
   public:
@@ -155,6 +157,9 @@ class Program {
     // ---- Writing it ----
     void PutTables();
     void PutPools();
+    void PutSlot(uint64_t address, uint64_t code) {
+        memcpy(guest_.Memory() + address, &code, sizeof code);
+    }
     uint64_t AnyInstruction(uint64_t offset);
     uint64_t AnyPage();
     uint64_t AnySlot();
@@ -261,7 +266,7 @@ void Program::PutPools() {
                  {std::pair{kRow, kRowSlots}, {kCrossingRow, kCrossingRowSlots}}) {
                 for (uint64_t slot = 0; slot < numSlots; slot++) {
                     const uint64_t offset = row + slot * kSlotBytes;
-                    guest_.At<uint64_t>(page + offset) = AnyInstruction(offset);
+                    PutSlot(page + offset, AnyInstruction(offset));
                 }
                 guest_.At<uint8_t>(page + row + numSlots * kSlotBytes) = kReturn;
             }
@@ -642,7 +647,7 @@ void Program::Fulfil(int vcpu, const Step& step) {
                                       : kEnableData | kWrites;
             break;
         default:
-            guest_.At<uint64_t>(step.address) = step.value;
+            PutSlot(step.address, step.value);
     }
     if (step.address == kSetBreakpoint || step.address == kWatch) {
         debugging.control = KVM_GUESTDBG_ENABLE | KVM_GUESTDBG_USE_HW_BP;
