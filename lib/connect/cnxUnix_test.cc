@@ -157,6 +157,18 @@ TEST_F(LocalSockets, RemoveWhatDeadProcessesLeft) {
     EXPECT_TRUE(CnxUnix_ExitSocketDir());
 }
 
+// In another container, a process can have the same id and have started at the same time.
+TEST_F(LocalSockets, HaveADirectoryOfTheirOwn) {
+    const std::string others = CnxProcessDir();
+    fs::create_directories(others);
+    fs::permissions(UserDir(), fs::perms(0700));
+    ASSERT_TRUE(CnxUnix_InitSocketDir()) << capturedLog;
+    EXPECT_NE(CnxProcessDir(), others);
+    EXPECT_TRUE(fs::exists(CnxProcessDir()));
+    EXPECT_TRUE(CnxUnix_ExitSocketDir());
+    EXPECT_TRUE(fs::exists(others));
+}
+
 // Steps that root makes in a directory whose user leads it elsewhere meanwhile.
 TEST_F(LocalSockets, StayInTheirDirectory) {
     const std::string config = File("a.qev");
