@@ -54,7 +54,10 @@ bool MakeRootDir(const std::string& path) {
 
 void RemoveIfStale(const std::string& path, const std::string& processDir) {
     const int pid = CnxPidFromPath(processDir);
-    if (pid == -1 || Hostinfo_QueryProcessExistence(pid) != HostinfoProcess::Gone) {
+    // A container that starts again often gives its process the id of the one before. This process
+    // has no directory yet.
+    const bool isOfOwnId = pid == getpid() && path == processDir;
+    if (pid == -1 || (!isOfOwnId && Hostinfo_QueryProcessExistence(pid) != HostinfoProcess::Gone)) {
         return;
     }
     // The process may be in a container, where it has another id.
