@@ -166,8 +166,10 @@ bool HoldProcessDir(const std::string& path) {
     if (flock(heldProcessDir.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         return false;
     }
-    struct stat status;
-    return fstat(heldProcessDir.Get(), &status) != 0 || status.st_nlink != 0;
+    struct stat held;
+    struct stat named;
+    return fstat(heldProcessDir.Get(), &held) == 0 && Posix_Lstat(path, &named) == 0 &&
+           held.st_ino == named.st_ino && held.st_dev == named.st_dev;
 }
 
 // Under the first name that is free. Containers can share the user's directory, and their processes
