@@ -539,11 +539,14 @@ DiskLibError Disk_Close(DiskHandle* disk) {
     }
     Log("Closing disk '%s'\n", disk->name.c_str());
     DiskUpdateChangeTracking(disk);
-    const DiskLibError error = DiskLib_Close(std::exchange(disk->diskLib, nullptr));
+    // After this, closing writes nothing but the disk's own records.
+    const DiskLibError syncError = DiskLib_Sync(disk->diskLib);
+    disk->hasLostWrites |= DiskLib_Failed(syncError);
+    const DiskLibError error =
+        DiskLib_FirstError(syncError, DiskLib_Close(std::exchange(disk->diskLib, nullptr)));
     if (DiskLib_Failed(error)) {
         Warning("DISK: Failed to close '%s': %s (%d).\n", disk->fileName.c_str(),
                 DiskLib_Err2String(error), error);
-        disk->hasLostWrites = true;
     }
     disk->fileName.clear();
     disk->dirty = true;

@@ -38,12 +38,13 @@ void Util_SleepUsec(uint64_t timeUs) {
     }
 }
 
-static std::atomic<bool> failsSyncs = false;
+constexpr int kAllSyncs = 1 << 30;
+static std::atomic<int> syncsLeft = kAllSyncs;  // until they fail
 #define SYNC(name)                                                                           \
     int name(int fd) {                                                                       \
         static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \
         errno = EIO;                                                                         \
-        return failsSyncs ? -1 : real(fd);                                                   \
+        return --syncsLeft < 0 ? -1 : real(fd);                                              \
     }
 SYNC(fsync)
 SYNC(fdatasync)
@@ -72,11 +73,12 @@ class Disks : public Guest {
             [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
             result);
     }
-    static bool Flush() {
+    static bool Flush(DiskFlushPurpose purpose = DiskFlushPurpose::AllWrites) {
         DiskHandle* const disk = Disk_HandleLookupFromName("SATA0:0");
         bool flushed = false;
         Disk_Flush(
-            disk, [](bool done, void* data) { *static_cast<bool*>(data) = done; }, &flushed);
+            disk, purpose, [](bool done, void* data) { *static_cast<bool*>(data) = done; },
+            &flushed);
         Disk_DrainIO(disk);
         return flushed;
     }
@@ -195,23 +197,39 @@ TEST_F(Disks, TellTheGuestOfWritesThatWereLostWhenTheyWereClosed) {
     Start(Settings());
     Locked([&] {
         Bytes bytes(1024, 0x5A);
-        for (const bool fails : {false, true}) {
+        // The second sync is for the disk's own records, and not for the guest.
+        for (const int numSyncs : {kAllSyncs, 0, 1}) {
+            SCOPED_TRACE(numSyncs);
+            const bool fails = numSyncs != kAllSyncs;
             DiskIOStatus result = {};
             StartTransfer(false, 20, &bytes, &result);
             Disk_DrainIO(Disk_HandleLookupFromName("sata0:0"));
             EXPECT_EQ(result, DISK_IO_SUCCESS);
             MsgList messages;
-            failsSyncs = fails;
+            syncsLeft = numSyncs;
             EXPECT_EQ(Disk_CloseAll(&messages), !fails);
-            failsSyncs = false;
+            syncsLeft = kAllSyncs;
             EXPECT_EQ(MsgList_ToString(messages),
                       fails ? "What the guest has written to the disk '" + Path("sata0-0.vuvu") +
                                   "' could not be saved: Input/output error.\n"
                             : "");
             ASSERT_TRUE(Disk_OpenAll(&messages));
-            EXPECT_EQ(Flush(), !fails);
+            EXPECT_EQ(Flush(), numSyncs != 0);
             EXPECT_TRUE(Flush());
         }
+    });
+}
+
+// The host doesn't say which writes it has lost.
+TEST_F(Disks, TellAFlushOfWhatWasLostWithAWriteThroughTheCache) {
+    Start(Settings());
+    Locked([&] {
+        syncsLeft = 0;
+        EXPECT_FALSE(Flush(DiskFlushPurpose::OneWrite));
+        syncsLeft = kAllSyncs;
+        EXPECT_TRUE(Flush(DiskFlushPurpose::OneWrite));
+        EXPECT_FALSE(Flush());
+        EXPECT_TRUE(Flush());
     });
 }
 

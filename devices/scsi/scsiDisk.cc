@@ -16,6 +16,7 @@
 #include "lib/scsiCdb/scsiCdb.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "qev/checkpoint/checkpoint.h"
 
 namespace {
 
@@ -96,6 +97,10 @@ void SCSIDiskFlushDone(bool flushed, void* data) {
         SCSI_SetGood(command);
     } else {
         SCSI_SetSense(command, kSenseFlushFailed);
+        // A guest that aborts the command or resets the disk doesn't look at the answer.
+        const SCSIDevice& device = *command->device;
+        device.disk->hasLostWrites |=
+            device.holds != 0 && Checkpoint_GetMode() != CHECKPOINT_MODE_STUNNING;
     }
     SCSIDevice_Finish(command);
 }
@@ -111,7 +116,8 @@ void SCSIDiskRWDone(DiskIOStatus status, void* data) {
     if (status == DISK_IO_SUCCESS) {
         command->residual = 0;  // HBAHosted_PreIo has cut the buffers to the sectors
         if (MustReachMedium(*command)) {
-            return Disk_Flush(command->device->disk, SCSIDiskFlushDone, command);
+            return Disk_Flush(command->device->disk, DiskFlushPurpose::OneWrite, SCSIDiskFlushDone,
+                              command);
         }
         SCSI_SetGood(command);
     } else {
@@ -393,7 +399,7 @@ void SCSIDisk::CommandScheduled(const SCSICommand& command) {
 
 void SCSIDisk::Execute(SCSICommand* command) {
     if (command->Opcode() == SCSI_SYNCHRONIZE_CACHE) {
-        return Disk_Flush(disk, SCSIDiskFlushDone, command);
+        return Disk_Flush(disk, DiskFlushPurpose::AllWrites, SCSIDiskFlushDone, command);
     }
     if (IsVerify(command->Opcode())) {
         if (StartVerify(command)) {

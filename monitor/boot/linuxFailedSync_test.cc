@@ -2,7 +2,9 @@
 // that, and the next one succeeds, so a driver that repeats its flush would hide the loss from the
 // guest.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <filesystem>
 #include <fstream>
 #include <string>
 
@@ -11,7 +13,7 @@
 namespace {
 
 // Loaded into the machine's process. A sync of a file fails if there is one with ".fail" behind its
-// name, which is deleted.
+// name, which is deleted. It doesn't return before a file "stalled" beside it is gone.
 constexpr char kFailingSyncs[] = R"(
 #define _GNU_SOURCE
 #include <dlfcn.h>
@@ -25,11 +27,12 @@ constexpr char kFailingSyncs[] = R"(
         if (next == NULL) next = (int (*)(int))dlsym(RTLD_NEXT, #name);           \
         char link[32], path[4096] = "";                                           \
         snprintf(link, sizeof link, "/proc/self/fd/%d", fd);                      \
-        if (readlink(link, path, sizeof path - 6) > 0 && unlink(strcat(path, ".fail")) == 0) { \
-            errno = EIO;                                                          \
-            return -1;                                                            \
-        }                                                                         \
-        return next(fd);                                                          \
+        if (readlink(link, path, sizeof path - 9) <= 0) return next(fd);          \
+        if (unlink(strcat(path, ".fail")) != 0) return next(fd);                  \
+        strcpy(strrchr(path, '/'), "/stalled");                                   \
+        while (access(path, F_OK) == 0) usleep(10000);                            \
+        errno = EIO;                                                              \
+        return -1;                                                                \
     }
 SYNC(fsync)
 SYNC(fdatasync)
@@ -40,6 +43,7 @@ struct Controller {
     const char* unit;
     const char* settings;
 };
+constexpr size_t kLSISAS = 4;
 constexpr Controller kControllers[] = {
     {"AHCI", "sata0:1", ""},
     {"IDE", "ide0:0", "ide0.present = TRUE\n"},
@@ -66,17 +70,40 @@ TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
         ASSERT_TRUE(guest.MakeDisk(std::string(controller.name) + ".vuvu", sizeMB++));
     }
     ASSERT_TRUE(guest.Preload(kFailingSyncs) && guest.Boot());
+    const auto fail = [&](const Controller& controller) {
+        std::ofstream(guest.Path(std::string(controller.name) + ".vuvu.fail")).put('1');
+    };
+    const auto write = [](const Controller& controller) {
+        return "dd if=/dev/urandom of=/tmp/" + std::string(controller.name) +
+               " bs=4k count=1 conv=fsync";
+    };
     sizeMB = 8;
     for (const Controller& controller : kControllers) {
         SCOPED_TRACE(controller.name);
         guest.Run("until name=$(grep -lx " + std::to_string(sizeMB++ * 2048) +
                   " /sys/block/*/size | cut -d/ -f4); [ -n \"$name\" ]; do sleep 0.1; done; "
-                  "ln -sf /dev/$name /tmp/disk");
-        const std::string write = "dd if=/dev/urandom of=/tmp/disk bs=4k count=1 conv=fsync";
-        guest.Run(write);
-        std::ofstream(guest.Path(std::string(controller.name) + ".vuvu.fail")).put('1');
-        guest.Run("! " + write);
-        guest.Run(write);
+                  "ln -s /dev/$name /tmp/" +
+                  controller.name);
+        guest.Run(write(controller));
+        fail(controller);
+        guest.Run("! " + write(controller));
+        guest.Run(write(controller));
+    }
+
+    // The kernel gives the flush up, has it aborted, and flushes again.
+    {
+        const Controller& controller = kControllers[kLSISAS];
+        const std::string name = controller.name, stalled = guest.Path("stalled");
+        std::ofstream(stalled).put('1');
+        fail(controller);
+        guest.Run("echo 1 >/sys/block/$(basename $(readlink /tmp/" + name +
+                  "))/device/timeout; { " + write(controller) +
+                  "; echo $? >/tmp/status; } 2>/dev/null &");
+        sleep(5);
+        std::filesystem::remove(stalled);
+        EXPECT_EQ("1\n", guest.Run("until [ -s /tmp/status ]; do sleep 0.1; done; "
+                                   "cat /tmp/status"));
+        guest.Run(write(controller));
     }
     guest.PowerOff();
 }
