@@ -1,7 +1,7 @@
 // Debian's kernel on disks whose host can't save what has been written. A host tells one sync of
 // that, and the next one succeeds, so a driver that repeats its flush would hide the loss from the
 // guest.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -55,8 +55,11 @@ constexpr Controller kControllers[] = {
 
 TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
     SKIP_WITHOUT_LINUX();
-    if (!RealMachine::GetPreloadObstacle().empty()) {
-        GTEST_SKIP() << RealMachine::GetPreloadObstacle();
+    for (const std::string& obstacle :
+         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
     }
     std::string settings = LinuxGuest::kOnAHCI;
     for (const Controller& controller : kControllers) {
@@ -105,6 +108,18 @@ TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
                                    "cat /tmp/status"));
         guest.Run(write(controller));
     }
+
+    const Controller& controller = kControllers[0];
+    for (const char* kind : {"", " saveDeviceState=true", " saveDeviceState=true lazy=true"}) {
+        SCOPED_TRACE(kind);
+        fail(controller);
+        EXPECT_THAT(guest.Ask(std::string("Snapshot.Take displayName=a") + kind + " || true"),
+                    testing::Optional(testing::HasSubstr("could not be saved")));
+        guest.Run("! " + write(controller));
+        guest.Run(write(controller));
+    }
+    EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=b saveDeviceState=true"));
+    guest.Run(write(controller));
     guest.PowerOff();
 }
 
