@@ -674,8 +674,7 @@ TEST_F(TapNetwork, FramesWaitForABufferThatFits) {
     EXPECT_EQ(receive(1517), kMACBufferTooSmall);
     EXPECT_EQ(receive(kMACBufferSize), 1518);
     EXPECT_EQ(Frame(buffer.begin(), buffer.begin() + 1518), TestFrame_AsReceived(large));
-    EXPECT_EQ(receive(kMACBufferSize), kMACReceiveFailed);
-    EXPECT_EQ(receive(kMACBufferSize), 64);
+    EXPECT_EQ(receive(kMACBufferSize), 64);  // the one before it is too long for any
 }
 
 // Frames that have left the device can't wake anybody.
