@@ -61,7 +61,8 @@ TEST(Client, KeepsAMachineThatCantResumeWithItsSettings) {
     }
     ASSERT_GT(refusals.size(), 0);
     EXPECT_THAT(refusals.GetTestPartResult(0).message(), HasSubstr("Hot-add of 'memory' failed."));
-    ASSERT_TRUE(machine.AwaitLog("have their old values again: guestOS."));
+    const std::optional<size_t> end = machine.AwaitLog("have their old values again: guestOS.");
+    ASSERT_TRUE(end && machine.AwaitLog("Resumed listening for new Zorad connections", *end));
     EXPECT_THAT(machine.Ask("Chipset"), Optional(HasSubstr("memorySize: 256\n")));
     EXPECT_THAT(
         RunOnHost("cat " + machine.Path("vm.qev")),
