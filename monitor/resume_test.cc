@@ -552,6 +552,18 @@ TEST_P(ResumeOnOneEngine, WhoeverAwaitsTheEndOfASaveGetsItWhileTheGuestRuns) {
     EXPECT_THAT(LinesWith("Completing pending"), IsEmpty());
 }
 
+// Memory that the guest hasn't used since it was resumed isn't urgent the next time. With pauses of
+// the greatest length, that would take hours.
+TEST_P(ResumeOnOneEngine, MemoryIsSoonRestoredWhereReadingIsQuick) {
+    const auto awaitEnd = [] {
+        Poll_CallbackRTime([](void*) { guestWaits = Checkpoint_IsLazyRestoring(); }, nullptr, 1000,
+                           true, nullptr);
+    };
+    Configure("mainMem.ioWait = 1000000\nmainMem.hotSet = FALSE\nmainMem.prefetchMB = 0\n");
+    Play({{{'H', Suspend}}});
+    EXPECT_EQ(Play({{{'I', awaitEnd}}}), "IJKLMNOPQRSTUVWXYZ");
+}
+
 // What it has written would keep a full disk full.
 TEST_P(ResumeOnOneEngine, ASnapshotThatFailsInTheBackgroundLeavesNoMemoryFile) {
     const auto fillDisk = [] {
