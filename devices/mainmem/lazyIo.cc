@@ -506,9 +506,10 @@ void EndSaveAhead() {
     }
 }
 
-// They leave the disk to the guest. A restore reads for a quarter of the time at most: it is soon
-// over where reading is quick, and slow where the guest would feel it. The time that writes take
-// tells nothing, since the host's cache takes them.
+// They leave the disk to the guest. A restore reads for a quarter of the time: it is soon over
+// where reading is quick, and slow where the guest would feel it. On a disk that is slow or busy
+// the longest pause is less than that. The time that writes take tells nothing, since the host's
+// cache takes them.
 class Pauses {
   public:
     void AfterBatch() {
