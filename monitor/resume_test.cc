@@ -425,6 +425,16 @@ TEST_P(ResumeOnOneEngine, NoMemoryFileIsLeftForGood) {
     EXPECT_THAT(StateFiles(), IsEmpty());
 }
 
+TEST_P(ResumeOnOneEngine, AMemoryFileThatIsCutIsNamed) {
+    const auto cut = [] {
+        CutMemoryFile(0);
+        guestWaits = false;
+    };
+    Configure("mainMem.backing = named\n");
+    EXPECT_EQ(Play({{{'H', cut}}}, 255), "ABCDEFGH");
+    EXPECT_THAT(Lines(), Contains(HasSubstr("has been cut by another program")));
+}
+
 // The file that holds the guest's memory becomes the image.
 TEST_P(ResumeOnOneEngine, AResumedMachineCanBeSuspendedOnAFullDisk) {
     const auto suspend = [] {

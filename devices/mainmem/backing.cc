@@ -4,9 +4,11 @@
 #include <strings.h>
 #include <sys/stat.h>
 #include <sys/sysinfo.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <utility>
 
 #include "devices/mainmem/mainMemInt.h"
@@ -193,6 +195,15 @@ void MainMem_ReleaseImage() {
         Log("MainMem: Failed to restore paging file name, '%s'.\n", path.c_str());
     }
     pageFile->SetKeep(false);
+}
+
+void MainMem_PanicHook() {
+    static constexpr char kText[] =
+        "The file \"%s\", which holds the guest's memory, has been cut by another program.\n";
+    if (pageFile != nullptr && pageFile->IsCut()) {
+        dprintf(STDERR_FILENO, kText, pageFile->Path().c_str());
+        Warning(kText, pageFile->Path().c_str());
+    }
 }
 
 void MainMemHostedTeardown() {

@@ -38,4 +38,9 @@ void MainMem_ForgetProtection();
 // A lazy save or restore goes on without the pauses that leave the disk to the guest.
 void MainMem_HurryLazy();
 
+// Reports it if another program has cut the file that holds the memory, since nothing else explains
+// the faults then. A panic calls this on any thread, with any lock held: it must neither wait nor
+// fail.
+void MainMem_PanicHook();
+
 extern uint64_t pmemSize;  // bytes of the guest's persistent memory
