@@ -507,8 +507,8 @@ void EndSaveAhead() {
 }
 
 // They leave the disk to the guest. A restore reads for a quarter of the time: it is soon over
-// where reading is quick, and slow where the guest would feel it. On a disk that is slow or busy
-// the longest pause is less than that. The time that writes take tells nothing, since the host's
+// where reading is quick, and slow where the guest would feel it. The longest pause sees to it that
+// it ends on a slow or busy disk, too. The time that writes take tells nothing, since the host's
 // cache takes them.
 class Pauses {
   public:
