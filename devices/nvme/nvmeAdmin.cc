@@ -100,7 +100,9 @@ Outcome DeleteSubmissionQueue(NVMEController* controller, uint16_t id) {
     }
     NVMEQueueRecord& queue = controller->shared->sQueues[id];
     queue.tail = queue.head;
+    controller->numQueueDeletions++;
     SCSI_FlushBus(controller->bus, SCSIReset::No);
+    controller->numQueueDeletions--;
     queue = {.flags = NVMEQueueRecord::kPhase};
     return NVME_SUCCESS;
 }

@@ -38,6 +38,7 @@ struct NVMEController : HBAAdapter {
     NVMEShared* const shared;
     uint32_t numNamespaces = 0;  // ids that have been given out; none is given twice
     NVMEFeatures features = {};
+    uint32_t numQueueDeletions = 0;  // that wait for the commands in flight
 
     PCIDevice pci{this, nvmePCIOps, nvmeCapabilities, shared->interrupts};
 };

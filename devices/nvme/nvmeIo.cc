@@ -4,6 +4,7 @@
 
 #include "devices/nvme/nvmeInt.h"
 #include "devices/scsi/hbaHosted.h"
+#include "devices/scsi/scsiDevice.h"
 #include "lib/log/guestLog.h"
 #include "lib/misc/page.h"
 #include "lib/scsiCdb/scsiCdb.h"
@@ -106,8 +107,18 @@ NVMEResult ExecuteIO(NVMEController* controller, uint16_t sqId, const NVMESubmis
     return NVME_SUBMITTED;
 }
 
-void End(NVMEShared* shared, SCSICommand* ended, NVMEStatus status) {
+void End(NVMEController* controller, SCSICommand* ended, NVMEStatus status) {
+    NVMEShared* const shared = controller->shared;
     const auto& command = *static_cast<NVMECommand*>(ended);
+    // When a flush takes too long, Linux deletes the queues, and waits forever if the flush
+    // succeeds or fails for good meanwhile. It repeats an aborted one, and hears of lost writes
+    // then.
+    if (command.entry.opcode == FLUSH && controller->numQueueDeletions != 0) {
+        if (status == NVME_FLUSH_FAILED) {
+            command.device->disk->hasLostWrites = true;
+        }
+        status = NVME_ABORT_REQUESTED;
+    }
     if (command.sqId) {
         NVMEPostCompletion(shared, *command.sqId, command.entry.commandId, status);
         NVMESignalQueue(shared, shared->sQueues[*command.sqId].link);
@@ -163,10 +174,10 @@ bool NVMEController::BuildSGList(SCSICommand* command) {
     return true;
 }
 
-void NVMEController::Complete(SCSICommand* command) { End(shared, command, NVME_SUCCESS); }
+void NVMEController::Complete(SCSICommand* command) { End(this, command, NVME_SUCCESS); }
 void NVMEController::CompleteWithError(SCSICommand* command) {
     const bool isFinal = SCSICdb_DecodeSense(command->Sense()).key == SCSI_KEY_HARDWARE_ERROR;
-    End(shared, command, isFinal ? NVME_FLUSH_FAILED : NVME_TRANSFER_ERROR);
+    End(this, command, isFinal ? NVME_FLUSH_FAILED : NVME_TRANSFER_ERROR);
 }
-void NVMEController::Aborted(SCSICommand* command) { End(shared, command, NVME_ABORT_REQUESTED); }
+void NVMEController::Aborted(SCSICommand* command) { End(this, command, NVME_ABORT_REQUESTED); }
 void NVMEController::Flushed(SCSICommand* command) { DeleteCommand(command); }

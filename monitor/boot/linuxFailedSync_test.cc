@@ -43,7 +43,7 @@ struct Controller {
     const char* unit;
     const char* settings;
 };
-constexpr size_t kLSISAS = 4;
+constexpr size_t kNVMe = 2, kLSISAS = 4;
 constexpr Controller kControllers[] = {
     {"AHCI", "sata0:1", ""},
     {"IDE", "ide0:0", "ide0.present = TRUE\n"},
@@ -93,19 +93,19 @@ TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
         guest.Run(write(controller));
     }
 
-    // The kernel gives the flush up, has it aborted, and flushes again.
-    {
-        const Controller& controller = kControllers[kLSISAS];
+    // The kernel gives the flush up, has it aborted or resets the controller, and flushes again.
+    for (const size_t index : {kNVMe, kLSISAS}) {
+        const Controller& controller = kControllers[index];
+        SCOPED_TRACE(controller.name);
         const std::string name = controller.name, stalled = guest.Path("stalled");
         std::ofstream(stalled).put('1');
         fail(controller);
-        guest.Run("echo 1 >/sys/block/$(basename $(readlink /tmp/" + name +
-                  "))/device/timeout; { " + write(controller) +
+        guest.Run("rm -f /tmp/status; echo 1000 >/sys/block/$(basename $(readlink /tmp/" + name +
+                  "))/queue/io_timeout; { " + write(controller) +
                   "; echo $? >/tmp/status; } 2>/dev/null &");
         sleep(5);
         std::filesystem::remove(stalled);
-        EXPECT_EQ("1\n", guest.Run("until [ -s /tmp/status ]; do sleep 0.1; done; "
-                                   "cat /tmp/status"));
+        guest.Run("until [ -s /tmp/status ]; do sleep 0.1; done; grep -qx 1 /tmp/status");
         guest.Run(write(controller));
     }
 
