@@ -554,9 +554,17 @@ bool SnapshotQEV_CancelConsolidateIfRunning() {
 }
 
 bool SnapshotQEV_StunNotifier(CheckpointOperation operation) {
-    return operation == CHECKPOINT_OPERATION_CONSOLIDATION ||
-           operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
-           operation == CHECKPOINT_OPERATION_RESET || SnapshotQEV_CancelConsolidateIfRunning();
+    if (operation == CHECKPOINT_OPERATION_CONSOLIDATION ||
+        operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+        operation == CHECKPOINT_OPERATION_RESET) {
+        return true;
+    }
+    // The operation can give the disk a new top link, which the item doesn't have. The main loop
+    // hears of the combine's end only when the disk has been opened again.
+    if (DiskHandle* const disk = current == nullptr ? nullptr : current->CurrentDisk()) {
+        disk->consolidation = nullptr;
+    }
+    return SnapshotQEV_CancelConsolidateIfRunning();
 }
 
 SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEstimate>* estimates) {

@@ -456,25 +456,26 @@ def takes_snapshots(machine):
     assert "why" not in client.state()[4229].decode()
 
 
+def send(client, command, body):
+    client.cookie += 1
+    client.socket.sendall(request(command, body, client.cookie))
+
+
+def send_take(client, memory):
+    send(client, TAKE, struct.pack("<iBBII", 0, 0, memory, 1, 1) + b"x\0y\0")
+    time.sleep(0.3)
+
+
 def overlaps_snapshots(machine):
     """On a host that takes long to write a snapshot's memory."""
     clients = [Client(connect(machine)) for _ in range(4)]
-
-    def send(client, command, body):
-        client.cookie += 1
-        client.socket.sendall(request(command, body, client.cookie))
-
-    def take(client):
-        send(client, TAKE, struct.pack("<iBBII", 0, 0, 1, 1, 1) + b"x\0y\0")
-        time.sleep(0.3)
-
     for client in clients[:3]:
-        take(client)
+        send_take(client, memory=1)
     answers = [client.answer(client.cookie) for client in clients[:3]]
     expect([error for error, _ in answers], [0, 0, 0])
 
     # One that waits when the machine restarts for a new device.
-    take(clients[0])
+    send_take(clients[0], memory=1)
     send(clients[1], DELETE, struct.pack("<i", 0) + answers[0][1])
     plug = clients[3]
     expect(plug.ask(BEGIN, struct.pack("<i", 0))[0], 0)
@@ -483,6 +484,22 @@ def overlaps_snapshots(machine):
                     backing)[0], 0)
     expect(plug.ask(COMMIT, struct.pack("<i", 1))[0], 0)
     clients[1].answer(clients[1].cookie)  # whatever it is
+
+
+def interrupts_a_consolidation(machine):
+    """A snapshot and a deletion wait for the memory of another snapshot, on the same host."""
+    clients = [Client(connect(machine)) for _ in range(3)]
+    uids = []
+    for _ in range(2):
+        send_take(clients[0], memory=0)
+        error, uid = clients[0].answer(clients[0].cookie)
+        expect(error, 0)
+        uids.append(uid)
+    send_take(clients[0], memory=1)
+    send_take(clients[1], memory=0)
+    send(clients[2], DELETE, struct.pack("<i", 0) + uids[0])
+    expect([client.answer(client.cookie)[0] for client in clients[:2]], [0, 0])
+    clients[2].answer(clients[2].cookie)  # done or cancelled
 
 
 def guards_requests(machine):
