@@ -126,6 +126,14 @@ void FailAndPowerOff(Consolidation* job) {
     Finish(job);
 }
 
+// The machine runs on. Its disks show the same as before, and the next consolidation finds links
+// that have been combined.
+void FailToStun(Consolidation* job) {
+    MsgList_AppendList(&job->messages, Msg_TakeList());
+    job->error = {SNAPSHOT_E_CHECKPOINT};
+    Finish(job);
+}
+
 void End(void* data, int unstunned) {
     auto* const job = static_cast<Consolidation*>(data);
     if (unstunned < CHECKPOINT_DONE) {
@@ -255,10 +263,7 @@ bool NeedsIteration(Consolidation* job) {
 void ItemCombined(void* data, int stunned) {
     auto* const job = static_cast<Consolidation*>(data);
     if (stunned < CHECKPOINT_DONE) {
-        // The links show the same as before, and the next consolidation finds them combined.
-        MsgList_AppendList(&job->messages, Msg_TakeList());
-        job->error = {SNAPSHOT_E_CHECKPOINT};
-        return Finish(job);
+        return FailToStun(job);
     }
     if (DiskHandle* const disk = job->CurrentDisk()) {
         Disk_Close(disk);
@@ -401,7 +406,7 @@ bool PrepareTopLink(Consolidation* job) {
 void PickItem(void* data, int stunned) {
     auto* const job = static_cast<Consolidation*>(data);
     if (stunned < CHECKPOINT_DONE) {
-        return FailAndPowerOff(job);
+        return FailToStun(job);
     }
     for (;;) {
         if (job->cancelled) {
