@@ -290,6 +290,11 @@ void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn progress, void* p
                    &requests.emplace_back(request));
 }
 
+void Checkpoint_SuspendAfterLazy(CheckpointProgressFn progress, void* progressData,
+                                 CheckpointSuspendDoneFn done, void* data) {
+    Checkpoint_AwaitLazy([=] { Checkpoint_SuspendEx(0, progress, progressData, done, data); });
+}
+
 void Checkpoint_Suspend(uint32_t flags, CheckpointSuspendDoneFn done, void* data) {
     Checkpoint_SuspendEx(flags, nullptr, nullptr, done, data);
 }
