@@ -11,6 +11,7 @@
 #include "qev/main/config/configLayers.h"
 
 using testing::HasSubstr;
+using testing::Not;
 
 static std::string configPath;
 std::optional<std::string> ConfigDB_GetConfigFilePath() { return configPath; }
@@ -111,6 +112,12 @@ TEST_F(SlowSnapshots, FreezeTheDiskWhileItsLinksAreCombined) {
     const std::string file = log.substr(name, log.find('"', name) - name);
     EXPECT_THAT(log.substr(start, end - start),
                 HasSubstr("Opened \"" + machine_.Path(file) + "\""));
+}
+
+TEST_F(SlowSnapshots, AreCompletedWhileTheGuestRuns) {
+    Run("waits_for_memory");
+    EXPECT_EQ(machine_.Wait(), 0);
+    EXPECT_THAT(machine_.Log(), Not(HasSubstr("Completing pending lazy checkpoint save")));
 }
 
 // This process has a client, and the machine moves to another one.

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <set>
 
 #include "devices/disk/disk.h"
@@ -25,6 +26,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/save.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/qev.h"
@@ -70,6 +72,7 @@ struct Consolidation : SnapshotQEVConsolidateParams {
 };
 
 Consolidation* current = nullptr;
+std::deque<SnapshotQEVConsolidateParams> waiting;
 
 uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
 
@@ -77,6 +80,7 @@ void PickItem(void* data, int stunned);
 void End(void* data, int unstunned);
 void NextChunk(void* data);
 void CombineEnded(void* data);
+void BeginNext();
 
 // ---- The end -----------------------------------------------------------------------------------
 
@@ -113,6 +117,7 @@ void Finish(Consolidation* job) {
     job->done(job->data, job->error);
     SnapshotQEVReportChanged();
     delete job;
+    BeginNext();
 }
 
 // The machine doesn't know what its disks are any more.
@@ -499,21 +504,15 @@ SnapshotError DeleteHelper() {
     return error;
 }
 
-}  // namespace
-
-void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
-    if (current != nullptr) {
-        return params.done(params.data, {SNAPSHOT_E_LOCKED});
-    }
+void Begin(const SnapshotQEVConsolidateParams& params) {
     if (const SnapshotError error = DeleteHelper(); error.Failed()) {
         return params.done(params.data, error);
     }
-    const bool online = ConfigDB_GetBool(true, "snapshot.asyncConsolidate");
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING ||
-        (online && Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE)) {
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
         return params.done(params.data, {SNAPSHOT_E_INVAL});
     }
-    Log("%s: Starting online snapshot consolidate operation.\n", __func__);
+    const bool online = ConfigDB_GetBool(true, "snapshot.asyncConsolidate");
+    Log("%s: Starting online snapshot consolidate operation.\n", "SnapshotQEV_Consolidate");
     current = new Consolidation{params};
     current->online = online;
     if (online) {
@@ -521,6 +520,35 @@ void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
     } else {
         CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, ConsolidateOffline, current);
     }
+}
+
+void BeginNext() {
+    if (waiting.empty()) {
+        return;
+    }
+    Checkpoint_AwaitLazy([] {
+        while (current == nullptr && !waiting.empty()) {
+            const SnapshotQEVConsolidateParams next = waiting.front();
+            waiting.pop_front();
+            Begin(next);
+        }
+    });
+}
+
+}  // namespace
+
+void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
+    if (!params.followsAnother) {
+        if (current != nullptr) {
+            return params.done(params.data, {SNAPSHOT_E_LOCKED});
+        }
+        if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE &&
+            ConfigDB_GetBool(true, "snapshot.asyncConsolidate")) {
+            return params.done(params.data, {SNAPSHOT_E_INVAL});
+        }
+    }
+    waiting.push_back(params);
+    BeginNext();
 }
 
 bool SnapshotQEV_ConsolidateCancel() {
@@ -541,6 +569,9 @@ bool SnapshotQEV_ConsolidateCancel() {
 }
 
 void SnapshotQEVEndConsolidation() {
+    for (const SnapshotQEVConsolidateParams& params : std::exchange(waiting, {})) {
+        params.done(params.data, {SNAPSHOT_E_FAILED});
+    }
     if (current != nullptr) {
         current->error = {SNAPSHOT_E_FAILED};
         Finish(current);

@@ -13,7 +13,9 @@ struct SnapshotQEVConsolidateParams {
     void* progressData = nullptr;
     void (*done)(void* data, SnapshotError error) = nullptr;  // exactly once
     void* data = nullptr;
+    bool followsAnother = false;  // waits for one that is running, rather than fail
 };
+// Begins when no memory is being saved in the background. LOCKED while another one is running.
 void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params);
 // False when none is running.
 bool SnapshotQEV_ConsolidateCancel();
@@ -24,5 +26,5 @@ SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEst
 // A CheckpointStunNotifierFn: other stuns than its own cancel a consolidation.
 bool SnapshotQEV_StunNotifier(CheckpointOperation operation);
 
-// The machine powers off: ends a consolidation that is still there.
+// The machine powers off: ends the consolidations that are still there.
 void SnapshotQEVEndConsolidation();

@@ -461,9 +461,9 @@ def send(client, command, body):
     client.socket.sendall(request(command, body, client.cookie))
 
 
-def send_take(client, memory):
+def send_take(client, memory, pause=0.3):
     send(client, TAKE, struct.pack("<iBBII", 0, 0, memory, 1, 1) + b"x\0y\0")
-    time.sleep(0.3)
+    time.sleep(pause)
 
 
 def overlaps_snapshots(machine):
@@ -473,10 +473,18 @@ def overlaps_snapshots(machine):
         send_take(client, memory=1)
     answers = [client.answer(client.cookie) for client in clients[:3]]
     expect([error for error, _ in answers], [0, 0, 0])
+    for client in clients:
+        send_take(client, memory=0, pause=0)
+    expect([client.answer(client.cookie)[0] for client in clients], [0, 0, 0, 0])
+
+    send_take(clients[0], memory=1)
+    for client, (_, uid) in zip(clients[1:3], answers):
+        send(client, DELETE, struct.pack("<i", 0) + uid)
+    expect([client.answer(client.cookie)[0] for client in clients[:3]], [0, 0, 0])
 
     # One that waits when the machine restarts for a new device.
     send_take(clients[0], memory=1)
-    send(clients[1], DELETE, struct.pack("<i", 0) + answers[0][1])
+    send(clients[1], DELETE, struct.pack("<i", 0) + answers[2][1])
     plug = clients[3]
     expect(plug.ask(BEGIN, struct.pack("<i", 0))[0], 0)
     device, backing = properties((1600, "e1000")), properties((2402, "nat"))
@@ -500,6 +508,16 @@ def interrupts_a_consolidation(machine):
     send(clients[2], DELETE, struct.pack("<i", 0) + uids[0])
     expect([client.answer(client.cookie)[0] for client in clients[:2]], [0, 0])
     clients[2].answer(clients[2].cookie)  # done or cancelled
+
+
+def waits_for_memory(machine):
+    """What need not pause the guest while a snapshot's memory is being saved, on the same host."""
+    client, other = Client(connect(machine)), Client(connect(machine))
+    send_take(client, memory=1)
+    expect(other.ask(CONSOLIDATE), (0, b""))
+    expect(client.answer(client.cookie)[0], 0)
+    send_take(client, memory=1)
+    suspends(machine)
 
 
 def guards_requests(machine):
