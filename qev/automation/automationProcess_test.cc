@@ -118,6 +118,9 @@ TEST_F(SlowSnapshots, AreCompletedWhileTheGuestRuns) {
     Run("waits_for_memory");
     EXPECT_EQ(machine_.Wait(), 0);
     EXPECT_THAT(machine_.Log(), Not(HasSubstr("Completing pending lazy checkpoint save")));
+    ASSERT_TRUE(machine_.Start());
+    Run("powers_off_before_a_suspend");
+    EXPECT_EQ(machine_.Wait(), 0);
 }
 
 // This process has a client, and the machine moves to another one.

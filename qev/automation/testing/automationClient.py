@@ -520,6 +520,18 @@ def waits_for_memory(machine):
     suspends(machine)
 
 
+def powers_off_before_a_suspend(machine):
+    """The suspend waits for the memory of a snapshot, on the same host."""
+    clients = [Client(connect(machine)) for _ in range(3)]
+    send_take(clients[0], memory=1)
+    send(clients[1], SUSPEND, struct.pack("<i", 0))
+    time.sleep(0.3)
+    send(clients[2], POWER_OFF, struct.pack("<i", 1))
+    error = clients[1].answer(clients[1].cookie)[0]
+    with open(machine) as settings:
+        expect(error == 0, ".vmss" in settings.read())
+
+
 def guards_requests(machine):
     """Nonces, session keys and numbered requests."""
     client, other = Client(connect(machine)), Client(connect(machine))
