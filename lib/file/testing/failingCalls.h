@@ -24,6 +24,7 @@
 #include <cstdio>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "lib/file/testing/fileJournal.h"
@@ -115,7 +116,9 @@ template <typename Result, typename Note>
 Result FailingCalls_Noted(Result result, Note note) {
     if (fileJournal != nullptr && result >= 0) {
         const int error = errno;
+        const int countdown = std::exchange(failingCalls.countdown, 0);  // its own calls succeed
         note();
+        failingCalls.countdown = countdown;
         errno = error;
     }
     return result;

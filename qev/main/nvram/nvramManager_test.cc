@@ -345,6 +345,29 @@ TEST_F(NvramTest, OutlivesAPowerCut) {
     }
 }
 
+TEST_F(NvramTest, OutlivesAPowerCutAfterAFailure) {
+    constexpr uint32_t kDraws = 5;
+    for (FailingCalls calls(EIO); calls.Next();) {
+        Store(kHeader + Entry("A", "aaa") + Free(4) + Entry("B", std::string(20, 'o')) + Free(40) +
+              Entry("C", "ccc"));
+        ASSERT_EQ(Open(), OBJLIB_SUCCESS);
+        FileJournal journal(directory_.Path());
+        static_cast<void>(calls.Run([&] { return Write("B", std::string(100, 'n')); }));
+        ASSERT_EQ(Write("D", std::string(30, 'd')), OBJLIB_SUCCESS);
+        manager_.reset();
+        for (const size_t cut : journal.Stop()) {
+            for (uint32_t seed = 0; seed < kDraws; seed++) {
+                SCOPED_TRACE(testing::Message() << calls.Failed() << ", cut at " << cut);
+                journal.CutPower(cut, seed);
+                ASSERT_EQ(Open(), OBJLIB_SUCCESS);
+                EXPECT_EQ(Read("A"), "aaa");
+                EXPECT_EQ(Read("C"), "ccc");
+                manager_.reset();
+            }
+        }
+    }
+}
+
 TEST_F(NvramTest, NeverLeavesHalfOfANewFile) {
     ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     const std::string whole = Load(path_);
