@@ -75,7 +75,8 @@ void DiskHotSetSharing(void* data) {
     }
     CfgView* const config = ConfigDB_GetCfgView();
     const std::string key = change->label + ".sharing";
-    const std::optional<std::string> old = config->GetString(nullptr, key);
+    const std::optional<std::string> old =
+        config->NotSet(key) ? std::nullopt : config->GetString(nullptr, key);
     Disk_Close(disk);
     WriteSharing(config, change->label, change->sharing);
     if (!DiskDDB(disk, DiskWriteThrough::AsConfigured)) {
@@ -709,7 +710,10 @@ void DiskClassStopJobs() {
     }
     shrinkJob->cancelled = true;
     if (shrinkJob->worker != nullptr) {
-        const DiskLockPause pause(VM_GetLock());  // which the job may need for its I/O
+        // The job may need both for its I/O. A client's operation comes with the devices' lock
+        // held.
+        const DiskLockPause deviceLockPause(Device_GetDefaultLock());
+        const DiskLockPause vmLockPause(VM_GetLock());
         Worker_WaitGroup(shrinkJob->worker);
     }
     shrinkJob->steps.reset();

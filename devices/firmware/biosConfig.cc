@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "devices/firmware/backdoor.h"
+#include "devices/firmware/flashRam.h"
 #include "devices/pci/pci.h"
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
@@ -398,7 +399,8 @@ const ZoradVTable_Bios _zoradvtable_Bios = {
     .SetEFILegacyBootEnabled = {.sync = kFlagSetter<kLegacyBootKey>},
     .SetFirmware = {.sync =
                         [](Device*, BiosFields::FirmwareType type) {
-                            return SetEnum(kFirmwareKey, kFirmwareTypes, type);
+                            return (type != BiosFields::FIRMWARE_EFI || FlashRam_HasEFIImage()) &&
+                                   SetEnum(kFirmwareKey, kFirmwareTypes, type);
                         }},
     .SetNetworkBootProtocol = {.sync =
                                    [](Device*, BiosFields::NetworkBootProtocol protocol) {

@@ -204,6 +204,9 @@ TEST_F(Firmware, CommandsActOnTheMachine) {
 
     Bios_SetBiosForceSetupOnce(true);
     EXPECT_FALSE(_zoradvtable_Bios.SetBiosBootDelay.sync(nullptr, -1));
+    // There is no such firmware: the machine couldn't go on after a hot plug.
+    EXPECT_FALSE(_zoradvtable_Bios.SetFirmware.sync(nullptr, BiosFields::FIRMWARE_EFI));
+    EXPECT_TRUE(ConfigDB_NotSet("firmware"));
     EXPECT_THAT(Msg_TakeText(), HasSubstr("not in the range"));
     EXPECT_THAT(SavedConfig(), HasSubstr("forceSetupOnce"));
     EXPECT_EQ(Call(48), 0u);

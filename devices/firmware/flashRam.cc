@@ -355,16 +355,15 @@ constexpr CheckpointGroupOps kCheckpointOps = {
     .saveNeeded = [](void*) { return theCurrentVM->flashRam->needsSave; },
 };
 
+std::string GetEFIImage() { return GuestOS_ConfigGetBool("efi.use64") ? "efi64" : "efi32"; }
+
 std::string ChooseImage() {
     if (Firmware_IsBIOS()) {
         return "bios440";
     }
-    if (GuestOS_ConfigGetBool("efi.use64")) {
-        Log("The EFI ROM is 64-bit.\n");
-        return "efi64";
-    }
-    Log("The EFI ROM is 32-bit.\n");
-    return "efi32";
+    std::string image = GetEFIImage();
+    Log("The EFI ROM is %s-bit.\n", image == "efi64" ? "64" : "32");
+    return image;
 }
 
 // What a TPM has sealed to the firmware's measurement must survive an update of the installation.
@@ -382,13 +381,7 @@ bool PowerOn() {
     flash->image = {rom->bytes, rom->size};
     flash->region = rom->region;
     flash->romName = ChooseImage();
-    if (!Firmware_IsBIOS() && ConfigDB_NotSet("%s.filename", flash->romName.c_str()) &&
-        !ROMImage_IsInstalled(flash->romName)) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.fram.noEFI)%s has no UEFI firmware. Remove 'firmware = \"efi\"' from the "
-            "virtual machine's configuration, so that it starts with the BIOS, or name a file with "
-            "UEFI firmware in '%s.filename'.\n",
-            ProductState_GetName(), flash->romName.c_str());
+    if (!Firmware_IsBIOS() && !FlashRam_HasEFIImage()) {
         return false;
     }
     flash->persistent = IsPersistent();
@@ -430,6 +423,19 @@ bool Firmware_IsBIOS() {
         }
     }
     return true;
+}
+
+bool FlashRam_HasEFIImage() {
+    const std::string image = GetEFIImage();
+    if (!ConfigDB_NotSet("%s.filename", image.c_str()) || ROMImage_IsInstalled(image)) {
+        return true;
+    }
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.fram.noEFI)%s has no UEFI firmware. Remove 'firmware = \"efi\"' from the "
+        "virtual machine's configuration, so that it starts with the BIOS, or name a file with "
+        "UEFI firmware in '%s.filename'.\n",
+        ProductState_GetName(), image.c_str());
+    return false;
 }
 
 int FlashRam_HashImage(FlashRamHashFn hash, void* data) {

@@ -11,3 +11,6 @@ int FlashRam_HashImage(FlashRamHashFn hash, void* data);
 
 // The version that an EFI image states for itself; 0 for any other bytes.
 uint32_t FlashRam_GetImageVersion(std::span<const uint8_t> image);
+
+// Whether the machine could start with UEFI firmware. Appends a message when it couldn't.
+bool FlashRam_HasEFIImage();

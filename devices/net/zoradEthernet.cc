@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "devices/net/mac.h"
+#include "devices/net/macAddress.h"
 #include "devices/net/macInjection.h"
 #include "devices/net/vnetDevice.h"
 #include "lib/adapterTable/adapterRows.h"
@@ -16,6 +17,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
+#include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/ethernet.h"
 #include "qev/calls/vmdb.h"
@@ -477,13 +479,31 @@ bool SetFeatures(Device*, const Text& label, int32_t features) {
         });
 }
 
+// The guest has a driver for the model, and doesn't go on with another one after a hot plug or a
+// suspend.
+bool SetVirtualDevice(Device*, const Text& label, Fields::VirtualDev model) {
+    return Operate(label, {Refuse::Never, Announce::ToVmdb, Zorad_GetHotAddParamDict},
+                   [&](const Settings& settings) { settings.Set(&kVirtualDev, model); });
+}
+
 bool SetAddressType(Device*, const Text& label, Fields::AddressType type, const Text& address) {
-    return Operate(label, {}, [&](const Settings& settings) {
-        const bool isGenerated =
-            type == Fields::ETHERNET_ADDRTYPE_GENERATED || type == Fields::ETHERNET_ADDRTYPE_JYP;
-        settings.Set(&kAddressType, type);
-        settings.Set(isGenerated ? &Info::generatedAddress : &Info::address, address);
-    });
+    return Operate(
+        label, {},
+        [&](const Settings& settings) {
+            const bool isGenerated = type == Fields::ETHERNET_ADDRTYPE_GENERATED ||
+                                     type == Fields::ETHERNET_ADDRTYPE_JYP;
+            settings.Set(&kAddressType, type);
+            settings.Set(isGenerated ? &Info::generatedAddress : &Info::address, address);
+        },
+        [&](MsgList* messages) {
+            // The machine couldn't start with a bad one, nor go on after a hot plug.
+            const std::string text = address.value_or("");
+            const bool isNeeded =
+                type == Fields::ETHERNET_ADDRTYPE_STATIC || type == Fields::ETHERNET_ADDRTYPE_JYP;
+            if ((isNeeded || !text.empty()) && !MAC_ParseAddress(text)) {
+                MsgList_AppendList(messages, Msg_TakeList());
+            }
+        });
 }
 
 bool SetPciSlotNumber(Device*, const Text& label, int32_t slot) {
@@ -687,7 +707,7 @@ const ZoradVTable_Ethernet _zoradvtable_Ethernet = {
     .SetPresent = {.async = SetPresent},
     .IsPresent = {.sync = AnswerIsPresent},
     .SetConnectionType = {.sync = SetConnectionType},
-    .SetVirtualDevice = {.sync = SetField<&kVirtualDev>},
+    .SetVirtualDevice = {.sync = SetVirtualDevice},
     .SetNetworkName = {.sync = SetField<&Info::networkName>},
     .SetFeatures = {.sync = SetFeatures},
     .SetWakeOnPcktRcv = {.sync = SetField<&Info::wakeOnPcktRcv>},

@@ -93,6 +93,9 @@ TEST_F(EthernetClass, RefusesWhatCantChange) {
               "msg.ethernet.deviceConnected");
     EXPECT_EQ(refused(kModule.SetPciSlotNumber.sync(nullptr, kAdapter, 32)),
               "msg.zorad.hotAddOnly");
+    EXPECT_EQ(refused(kModule.SetVirtualDevice.sync(nullptr, kAdapter,
+                                                    Fields::ETHERNET_EMULATION_E1000E)),
+              "msg.zorad.hotAddOnly");
     EXPECT_EQ(refused(kModule.SetNiocTypeBacking.sync(nullptr, kAdapter, 0, {}, 0)),
               "msg.zorad.notOnThisPlatform");
 
@@ -129,6 +132,10 @@ TEST_F(EthernetClass, ConnectsLaterAfterAChangeOfTheNetwork) {
     EXPECT_EQ(Control(Fields::ETHERNET_DISCONNECT_OP, "ethernet1"), "msg.zorad.doesNotExist");
     EXPECT_EQ(Control(Fields::ETHERNET_DISCONNECT_OP), "done");
     EXPECT_EQ(Look().connectionStatus, Fields::ETHERNET_IS_NOT_CONNECTED);
+    // With such an address the machine couldn't go on after a hot plug.
+    EXPECT_FALSE(
+        kModule.SetAddressType.sync(nullptr, kAdapter, Fields::ETHERNET_ADDRTYPE_STATIC, "abc"));
+    EXPECT_EQ(TakeReason(), "msg.mac.failedConvertingAddress");
     EXPECT_EQ(Control(Fields::ETHERNET_CONNECT_OP), "done");
     EXPECT_EQ(Look().connectionStatus, Fields::ETHERNET_IS_CONNECTED);
 

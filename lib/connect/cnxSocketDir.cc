@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <utility>
 
 #include "lib/connect/cnxInt.h"
@@ -27,6 +28,8 @@ MXUserExclLock* cnxLock = nullptr;
 int users = 0;  // of the process directory, under cnxLock
 // The process directory, locked as long as it is used. Under cnxLock.
 Descriptor& heldProcessDir = *new Descriptor;
+// Names of the process directory that others had already.
+std::atomic<uint64_t> namesPassedOver = 0;
 
 std::string UserDir() {
     return Str_AsprintfOrPanic("%s/%d", CnxRootDir().c_str(), static_cast<int>(getuid()));
@@ -51,7 +54,10 @@ bool MakeRootDir(const std::string& path) {
 
 void RemoveIfStale(const std::string& path, const std::string& processDir) {
     const int pid = CnxPidFromPath(processDir);
-    if (pid == -1 || Hostinfo_QueryProcessExistence(pid) != HostinfoProcess::Gone) {
+    // A container that starts again often gives its process the id of the one before. This process
+    // has no directory yet.
+    const bool isOfOwnId = pid == getpid() && path == processDir;
+    if (pid == -1 || (!isOfOwnId && Hostinfo_QueryProcessExistence(pid) != HostinfoProcess::Gone)) {
         return;
     }
     // The process may be in a container, where it has another id.
@@ -150,6 +156,38 @@ bool CnxRemoveProcessDir() {
     return true;
 }
 
+// Until the directory is locked, others may take it for stale. False when they did: its name may be
+// theirs by now.
+bool HoldProcessDir(const std::string& path) {
+    heldProcessDir = CnxOpenProcessDir(path);
+    if (!heldProcessDir) {
+        return errno != ENOENT;
+    }
+    if (flock(heldProcessDir.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+        return false;
+    }
+    struct stat held;
+    struct stat named;
+    return fstat(heldProcessDir.Get(), &held) == 0 && Posix_Lstat(path, &named) == 0 &&
+           held.st_ino == named.st_ino && held.st_dev == named.st_dev;
+}
+
+// Under the first name that is free. Containers can share the user's directory, and their processes
+// often have equal ids and start at the same time.
+bool MakeProcessDir() {
+    for (;; namesPassedOver++) {
+        const std::string path = CnxProcessDir();
+        const bool isMade = Posix_Mkdir(path, 0755) == 0;
+        if (!isMade && errno != EEXIST) {
+            Warning("Cannot make directory %s: %s\n", path.c_str(), Err_LastErrnoString());
+            return false;
+        }
+        if (isMade && HoldProcessDir(path)) {
+            return true;
+        }
+    }
+}
+
 bool CnxCreateSocketDir() {
     if (!MakeRootDir(CnxRootDir())) {
         return false;
@@ -159,25 +197,7 @@ bool CnxCreateSocketDir() {
         Warning("%s: Failed to create user socket dir.\n", __func__);
         return false;
     }
-    const std::string path = CnxProcessDir();
-    if (!CnxRemoveProcessDir()) {
-        return false;
-    }
-    // Until it is locked, a process in another container may take it for stale.
-    bool isGone = true;
-    while (isGone) {
-        if (Posix_Mkdir(path, 0755) != 0) {
-            Warning("Cannot make directory %s: %s\n", path.c_str(), Err_LastErrnoString());
-            return false;
-        }
-        heldProcessDir = CnxOpenProcessDir(path);
-        struct stat status;
-        isGone = heldProcessDir
-                     ? flock(heldProcessDir.Get(), LOCK_SH) == 0 &&
-                           fstat(heldProcessDir.Get(), &status) == 0 && status.st_nlink == 0
-                     : errno == ENOENT;
-    }
-    return true;
+    return MakeProcessDir();
 }
 
 }  // namespace
@@ -193,8 +213,8 @@ std::string CnxProcessDir() {
         }
         return uptime;
     }();
-    return Str_AsprintfOrPanic("%s/%lld_%d", UserDir().c_str(), static_cast<long long>(uptimeUs),
-                               getpid());
+    return Str_AsprintfOrPanic("%s/%lld_%d", UserDir().c_str(),
+                               static_cast<long long>(uptimeUs + namesPassedOver), getpid());
 }
 
 int CnxPidFromPath(std::string_view path) {

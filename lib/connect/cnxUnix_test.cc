@@ -157,6 +157,23 @@ TEST_F(LocalSockets, RemoveWhatDeadProcessesLeft) {
     EXPECT_TRUE(CnxUnix_ExitSocketDir());
 }
 
+// In another container, a process can have the same id and have started at the same time.
+TEST_F(LocalSockets, HaveADirectoryOfTheirOwn) {
+    const std::string others = CnxProcessDir();
+    const std::string former = UserDir() + "/1_" + std::to_string(getpid());
+    fs::create_directories(others);
+    fs::create_directory(former);
+    fs::permissions(UserDir(), fs::perms(0700));
+    const Descriptor holder(open(others.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ASSERT_EQ(flock(holder.Get(), LOCK_EX), 0);
+    ASSERT_TRUE(CnxUnix_InitSocketDir()) << capturedLog;
+    EXPECT_NE(CnxProcessDir(), others);
+    EXPECT_TRUE(fs::exists(CnxProcessDir()));
+    EXPECT_FALSE(fs::exists(former));
+    EXPECT_TRUE(CnxUnix_ExitSocketDir());
+    EXPECT_TRUE(fs::exists(others));
+}
+
 // Steps that root makes in a directory whose user leads it elsewhere meanwhile.
 TEST_F(LocalSockets, StayInTheirDirectory) {
     const std::string config = File("a.qev");

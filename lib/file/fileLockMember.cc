@@ -285,7 +285,7 @@ std::string FileLockHoldMember(const FileIODescriptor& file) {
 
 FileLockHold FileLockGetHold(const FileLockMember& member, const FileIODescriptor& file) {
     struct flock whole = {};
-    whole.l_type = F_WRLCK;
+    whole.l_type = F_RDLCK;  // meets write locks alone: whoever may read the file can lock it, too
     if (member.fileID.empty() || member.fileID != FileID(file) ||
         fcntl(file.fd.Get(), F_OFD_GETLK, &whole) != 0) {
         return FileLockHold::Unknown;
@@ -308,6 +308,10 @@ bool FileLockIsOfThisHost(const FileLockMember& member) {
 }
 
 bool FileLockMayBeAlive(const FileLockMember& member) {
+    // Whatever its process id says: in another time namespace, a process has another start time.
+    if (member.hold == FileLockHold::Held) {
+        return true;
+    }
     const bool isOfThisHost = FileLockIsOfThisHost(member);
     // A sandbox may hide when its processes started. The next one often has the same namespace
     // inode and the same process ids.

@@ -208,14 +208,21 @@ TEST_F(FileLockTest, KnowsTheDeadByTheirFiles) {
     struct stat around;
     ASSERT_EQ(stat(directory_.Path().c_str(), &around), 0);
     const bool isOnDisk = major(around.st_dev) != 0;
-    enum class File { Locked, Free, Copy };  // a copy, or seen through another file system
+    enum class File {
+        Locked,
+        ReadLocked,  // by somebody else, who may only read it
+        Free,
+        Copy,  // or seen through another file system
+    };
     const struct {
         std::string host;
         File file;
         bool isDead;
         std::string process = "7-5(qev) 1 X 5 pidns=1";
+        pid_t holder = 0;
     } rows[] = {
         {here, File::Locked, false},
+        {here, File::ReadLocked, true},
         {here, File::Free, true},
         {here, File::Copy, false},
         {other + host, File::Locked, false},  // a container with a boot id of its own
@@ -225,21 +232,26 @@ TEST_F(FileLockTest, KnowsTheDeadByTheirFiles) {
         {other, File::Free, false},
         // Of an earlier sandbox that hid start times as well.
         {here, File::Free, true, std::to_string(getpid()) + "-0 1 X 0 pidns=" + pidNamespace_},
+        // In another time namespace, where its start has another time.
+        {here, File::Locked, false,
+         std::to_string(getpid()) + "-1(qev) 1 X 1 pidns=" + pidNamespace_, getpid()},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.host + " " + std::to_string(static_cast<int>(row.file)));
         PutMember("M00007.lck", "");
         const Descriptor holder(open((locks_ + "/M00007.lck").c_str(), O_RDWR | O_CLOEXEC));
         struct flock whole = {};
-        whole.l_type = F_WRLCK;
-        ASSERT_TRUE(row.file != File::Locked || fcntl(holder.Get(), F_OFD_SETLK, &whole) == 0);
+        whole.l_type = row.file == File::Locked       ? F_WRLCK
+                       : row.file == File::ReadLocked ? F_RDLCK
+                                                      : F_UNLCK;
+        ASSERT_EQ(fcntl(holder.Get(), F_OFD_SETLK, &whole), 0);
         struct stat status;
         ASSERT_EQ(fstat(holder.Get(), &status), 0);
         const ino_t inode = status.st_ino + (row.file == File::Copy ? 1 : 0);
         PutMember("M00007.lck", "AAAAAAAAAAAAAAAA " + row.process + row.host + " file=" +
                                     std::to_string(status.st_dev) + ":" + std::to_string(inode));
         EXPECT_EQ(FileLock_GetLocalHolder(path_, FileLockMode::Shared),
-                  row.file == File::Locked ? std::optional(0) : std::nullopt);
+                  row.file == File::Locked ? std::optional(row.holder) : std::nullopt);
         EXPECT_EQ(Lock(FileLockMode::Exclusive) != nullptr, row.isDead);
         std::filesystem::remove_all(locks_);
     }

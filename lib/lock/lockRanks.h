@@ -8,4 +8,4 @@ inline constexpr uint32_t kLastRankBeforeVMLock = 999;  // locks up to here come
 inline constexpr uint32_t kVMLockRank = 1000;
 inline constexpr uint32_t kDefaultDeviceLockRank = 1101;
 inline constexpr uint32_t kMonitorLeafRank = 2000;  // shared with the monitor, and taken last there
-inline constexpr uint32_t kLeafRank = 0xff000000;   // only the log's lock is taken under it
+inline constexpr uint32_t kLeafRank = 0xff000000;  // under it, threads are started and lines logged

@@ -185,6 +185,19 @@ TEST(LinuxInput, KeysAndMovementsArrive) {
         Down(272) + Up(272) + Down(274) + Up(274) + Down(273) + Up(273) + "2:8:1\n2:8:-1\n";
     EXPECT_EQ(mouse.Read(clicks), clicks);
 
+    // A viewer that has frozen doesn't keep a key and a button down for the others.
+    const std::unique_ptr<RfbClient> frozen = screen.Watch();
+    frozen->ExtendedKey(0, kShift, true);
+    EXPECT_EQ(keyboard.Read(Down(kShift)), Down(kShift));
+    frozen->Pointer(1, 110, 95);
+    EXPECT_EQ(mouse.Read(Down(272)), Down(272));
+    for (const bool isPressed : {true, false}) {
+        client.ExtendedKey(0, kShift, isPressed);
+        client.Pointer(isPressed, 110, 95);
+    }
+    EXPECT_EQ(keyboard.Read(Up(kShift)), Up(kShift));
+    EXPECT_EQ(mouse.Read(Up(272)), Up(272));
+
     // The guest's layout may change while the machine is suspended.
     if (system("which ckbcomp >/dev/null && [ -e /usr/include/X11/keysymdef.h ]") == 0) {
         kill(guest.Pid(), SIGHUP);

@@ -283,18 +283,18 @@ void MKSInput_SendModifiedKey(uint32_t usage, uint8_t modifiers, uint32_t flags)
 
 namespace {
 
-// Guests take keys far more slowly than a text comes.
+// One character after the other. The guest's driver keeps some five to ten of them for a program
+// that is busy, and drops what comes then: this leaves the program a tenth of a second.
 void TypeMore(void*) {
-    constexpr int64_t kPauseUs = 100'000;
+    constexpr int64_t kIntervalUs = 20'000;
     const MKSLockScope lock;
     std::string& text = GetKeyboard().untyped;
-    size_t typed = 0;
-    for (; typed < text.size() && MKSInput_HasRoomForText(); typed++) {
-        const HIDCharKey key = *HIDKeymap_CharToUsage(text[typed]);
+    if (!text.empty() && MKSInput_HasRoomForText()) {
+        const HIDCharKey key = *HIDKeymap_CharToUsage(text.front());
         MKSInput_SendModifiedKey(key.usage, key.shifted ? kLeftShift : 0, MKS_INPUT_AUTOMATION);
+        text.erase(0, 1);
     }
-    text.erase(0, typed);
-    if (!text.empty() && !MKSThread_RunLater(TypeMore, nullptr, kPauseUs)) {
+    if (!text.empty() && !MKSThread_RunLater(TypeMore, nullptr, kIntervalUs)) {
         text.clear();
     }
 }

@@ -68,7 +68,9 @@ bool SendKeySequence(Device*, const std::optional<std::string>& sequence) {
         const MKSLockScope lock;
         const bool typed = !sequence || MKSInput_TypeString(*sequence);
         if (!typed) {
-            Zorad_ErrInvalidArgument(messages);  // the keyboard hasn't all of its characters
+            MsgList_Append(messages,
+                           "@&!*@*@(msg.mks.notTyped)Nothing was typed: the text has characters "
+                           "that a US keyboard lacks.");
         }
         return typed;
     });

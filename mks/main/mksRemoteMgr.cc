@@ -150,12 +150,29 @@ void LoadKeymap(const std::string& path) {
             Log("MKSRemoteMgr: VNC keymap table : \"%s\" is invalid or incomplete. us101 map is "
                 "used instead.\n",
                 path.c_str());
+            MKS_PostMsg(MsgSeverity::Warning,
+                        "@&!*@*@(msg.mks.vncKeymapFailed)The keyboard layout \"%s\" can't be read. "
+                        "VNC viewers that send characters type on a US layout instead.\n",
+                        path.c_str());
         }
         remoteMgr.keymap = VNCKeymap_NewDefault();
     }
 }
 
 // ---- The server ------------------------------------------------------------------------------
+
+void ExplainFailure(const MKSVNCSettings& settings, AsyncSocketError error) {
+    if (settings.isKeyBad) {
+        MKS_PostMsg(MsgSeverity::Warning,
+                    "@&!*@*@(msg.mks.vncKeyBad)VNC viewers can't reach this virtual machine: its "
+                    "RemoteDisplay.vnc.key is damaged. Set RemoteDisplay.vnc.password again.\n");
+        return;
+    }
+    MKS_PostMsg(MsgSeverity::Warning,
+                "@&!*@*@(msg.mks.vncPortFailed)VNC viewers can't reach this virtual machine: "
+                "its port %d can't be opened (%s). Another program may have it.\n",
+                settings.port, AsyncSocket_Err2String(error));
+}
 
 // A machine that moves on one host may find its port still with its old process, and tries again.
 void StartServer(bool isLastAttempt) {
@@ -168,11 +185,8 @@ void StartServer(bool isLastAttempt) {
         settings.isKeyBad ? ASOCKERR_INVALID
                           : MKSSocketListener_Start(ListenAddress(settings), settings.port);
     remoteMgr.isServerActive = error == ASOCKERR_SUCCESS;
-    if (!remoteMgr.isServerActive && !settings.isKeyBad && isLastAttempt) {
-        MKS_PostMsg(MsgSeverity::Warning,
-                    "@&!*@*@(msg.mks.vncPortFailed)VNC viewers can't reach this virtual machine: "
-                    "its port %d can't be opened (%s). Another program may have it.\n",
-                    settings.port, AsyncSocket_Err2String(error));
+    if (!remoteMgr.isServerActive && isLastAttempt) {
+        ExplainFailure(settings, error);
     }
     MKSVmdb_NotifyVNCConfig(remoteMgr.isServerActive, settings, error);
 }

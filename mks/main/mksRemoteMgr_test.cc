@@ -22,6 +22,7 @@
 #include "mks/main/mksFrame.h"
 #include "mks/main/mksLocks.h"
 #include "mks/main/mksModules.h"
+#include "mks/main/mksMsg.h"
 #include "mks/main/mksPasswordGuard.h"
 #include "mks/main/mksThread.h"
 #include "mks/renderers/mksRenderOps.h"
@@ -55,6 +56,8 @@ void DefineScreen(uint32_t width, uint32_t height, uint32_t colour) {
     pixels.assign(size_t{width} * height, colour | 0xFF000000);
     VNCSWB_ScreenChanged(screen.id, SWB_SCREEN_DEFINED | SWB_SCREEN_RESIZED);
 }
+
+std::string told;  // to the user
 
 TcpPeer peer;  // who connects
 
@@ -92,6 +95,7 @@ void MKSInputSource_SendPointer(MKSInputSource*, const MKSMouseReport& report, u
     pointed = report;
 }
 void MKSRole_PublishConnections() {}
+void MKS_PostMsg(MsgSeverity, const char* message, ...) { told += message; }
 TcpPeer TcpPeer_Find(int) { return peer; }
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
@@ -182,6 +186,7 @@ class RemoteDisplay : public AsyncSocketTest {
         close(daemonPipe[0]);
         close(daemonPipe[1]);
         typed.clear();
+        told.clear();
         AsyncSocketTest::TearDown();
     }
     static void PowerOn() {
@@ -426,6 +431,7 @@ TEST_F(RemoteDisplay, FollowsItsSettings) {
     Reload();
     EXPECT_FALSE(client->ReadMessage());
     EXPECT_FALSE(Connect()->Open());
+    EXPECT_THAT(told, HasSubstr("RemoteDisplay.vnc.key is damaged"));
 
     // Without a password only this host gets in, unless an address is set.
     ConfigDB_Unset("RemoteDisplay.vnc.key");
@@ -435,6 +441,12 @@ TEST_F(RemoteDisplay, FollowsItsSettings) {
     ConfigDB_SetString("127.0.0.2", "RemoteDisplay.vnc.ip");
     Reload();
     EXPECT_TRUE(Connect("127.0.0.2")->Open());
+
+    // Without its layout the machine still has a screen.
+    ConfigDB_SetString("/nowhere/de", "RemoteDisplay.vnc.keyMapFile");
+    Reload();
+    EXPECT_TRUE(Connect("127.0.0.2")->Open());
+    EXPECT_THAT(told, HasSubstr("can't be read"));
     ConfigDB_SetBool(false, "RemoteDisplay.vnc.enabled");
     Reload();
     EXPECT_FALSE(Connect("127.0.0.2")->Open());

@@ -180,7 +180,7 @@ TEST_F(MKSVmdbTest, CommandsAreCarriedOut) {
         Bytes typed;
         std::string error = {};
     } kCases[] = {
-        {"injectKeys", {{"sequence", "aB"}}, true, {0x1E, 0x9E, 0x2A, 0x30, 0xB0, 0xAA}},
+        {"injectKeys", {{"sequence", "B"}}, true, {0x2A, 0x30, 0xB0, 0xAA}},
         {"injectKeys", {}, true, {}},
         {"injectKeys",
          {{"sequence", std::string(150, 'x') + "\xC3\xA4"}},

@@ -5,6 +5,7 @@
 #include "monitor/boot/testing/realMachine.h"
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::Optional;
 
 namespace {
@@ -13,7 +14,7 @@ TEST(Client, ControlsAMachine) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
-    RealMachine machine("memsize = \"256\"\nmem.hotadd = \"TRUE\"");
+    RealMachine machine("memsize = 256\nmem.hotadd = TRUE\nmy.own = 1");
     const auto run = [&](const std::string& request) { return machine.Ask(request); };
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));
@@ -26,6 +27,10 @@ TEST(Client, ControlsAMachine) {
     // The machine stops for a moment, and takes no clients meanwhile.
     machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
     EXPECT_THAT(run("Chipset"), Optional(HasSubstr("memorySize: 512\n")));
+    const std::string log = machine.Log();
+    const size_t told = log.find("my.own is unknown");
+    EXPECT_NE(told, std::string::npos);
+    EXPECT_EQ(log.find("my.own is unknown", told + 1), std::string::npos) << "told again";
 
     // A paused machine doesn't keep clients waiting until it goes on.
     for (const char* request : {"VMAutomation.PauseVM", "PowerState.Reset",
@@ -37,6 +42,22 @@ TEST(Client, ControlsAMachine) {
     EXPECT_THAT(run("PowerState"), Optional(HasSubstr("powerState: 2\n")));
     EXPECT_TRUE(run("PowerState.PowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
+}
+
+TEST(Client, LeavesNoTraceOfAChangeThatFails) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    RealMachine machine(
+        "memsize = 64\nsata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = a.vuvu\n");
+    ASSERT_TRUE(machine.MakeDisk("a.vuvu", 4));
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    // Disks that build on others can't be shared.
+    EXPECT_TRUE(machine.Ask("Disk.Branch diskLabel=sata0:0"));
+    EXPECT_THAT(machine.Ask("Disk.SetSharing deviceLabel=sata0:0 sharing=1 || true"),
+                Optional(HasSubstr("as a shared disk")));
+    EXPECT_THAT(RunOnHost("cat " + machine.Path("vm.qev")), Optional(Not(HasSubstr("sharing"))));
 }
 
 }  // namespace

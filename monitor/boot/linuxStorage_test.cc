@@ -558,7 +558,8 @@ SLOW(pwrite64, const void *, size_t)
 SLOW(pwritev64, const struct iovec *, int)
 )";
 
-// In the middle of the copy, one disk is unplugged, and a snapshot gives the other a new link.
+// In the middle of the copy, one disk is unplugged, and a snapshot gives the other a new link. A
+// disk that can't be opened is plugged in meanwhile.
 TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
     for (const std::string& obstacle :
@@ -590,6 +591,12 @@ TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     };
     interrupt("sata0:2", "gone.vuvu",
               [&] { guest.Plug({"Disk.SetPresent present=false deviceLabel=sata0:2"}); });
+    EXPECT_TRUE(guest.Ask("HotPlugManager.BeginBatch"));
+    EXPECT_TRUE(guest.Ask("Disk.SetBackingInfo deviceLabel=sata0:3 backingPathName=none.vuvu"));
+    interrupt("sata0:1", "data.vuvu", [&] {
+        EXPECT_THAT(guest.Ask("Disk.SetPresent deviceLabel=sata0:3 present=true 2>&1 || true"),
+                    Optional(HasSubstr("cannot find the virtual disk")));
+    });
     interrupt("sata0:1", "data.vuvu",
               [&] { EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during")); });
     const std::string disk = "/dev/$(grep -lx " + std::to_string(kMegabytes * 2048) +

@@ -77,13 +77,13 @@ std::unique_ptr<LogOutput> NewPermanentLog(const std::string& directory) {
     return Log_NewFileOutput(kAppPrefix, "file", settings.get(), ConfigDB_GetCfgView());
 }
 
-void SwitchTo(std::unique_ptr<LogOutput> output) {
+bool SwitchTo(std::unique_ptr<LogOutput> output) {
     LogOutput* const next = output.get();
     if (temporaryLog != nullptr) {
         if (!Log_SwapOutput(temporaryLog, std::move(output), LogTakeOver::Contents)) {
             Warning("%s: Failed to transition temporary to permanent log file.\n",
                     "LogQEV_UpdateStateAndSwitchFile");
-            return;
+            return false;
         }
         temporaryLog = nullptr;
     } else if (permanentLog != nullptr
@@ -91,9 +91,10 @@ void SwitchTo(std::unique_ptr<LogOutput> output) {
                    : Log_RegisterOutput(std::move(output)) == nullptr) {
         Warning("%s: Permanent log file initialization failed.\n",
                 "LogQEV_UpdateStateAndSwitchFile");
-        return;
+        return false;
     }
     permanentLog = next;
+    return true;
 }
 
 // Clients and help pages are told where the log is.
@@ -239,8 +240,12 @@ void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory) {
                           "@&!*@*@(msg.log.isForeignFile)The file \"%s\" is not a log. The log is "
                           "not written there.\n",
                           name.c_str());
-    } else {
-        SwitchTo(std::move(output));
+    } else if (!SwitchTo(std::move(output))) {
+        Msg_AppendAndPost(
+            MsgSeverity::Warning,
+            "@&!*@*@(msg.log.cannotOpen)The log file \"%s\" can't be written. The log "
+            "is in \"%s\" instead.\n",
+            name.c_str(), Log_GetFileName().c_str());
     }
     if (systemLog == nullptr) {
         LogQEVSetupSyslog(name);

@@ -96,6 +96,7 @@ TEST(Main, CommandLines) {
         {"-s log.fileName=idle.qev idle.qev", "", 0, "",
          "is the virtual machine's configuration file"},
         {"-s log.fileName=disk idle.qev", "echo data >disk;", 0, "", "is not a log"},
+        {"-s log.fileName=none/log idle.qev", "", 0, "", "/zorvan-qev-"},  // where it is instead
         {"-x -s mainMem.backing=swap -s monitor.phys_bits=31 on.qev", "", 1, "",
          "below the minimum of 32 bits"},
         {"-x -s mainMem.backing=swap -s readme.numFiles=2147483647 -s bios440.filename=pipe on.qev",

@@ -89,14 +89,17 @@ bool CheckName() {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.guestos.noname)The configuration file does not specify a "
                           "guest operating system.\nSelect a guest operating system from the %s "
-                          "page on the %s tab of Virtual Machine Settings.\n",
+                          "page on the %s tab of Virtual Machine Settings.\nOr name it in that "
+                          "file, such as guestOS = \"debian10-64\".\n",
                           page.c_str(), tab.c_str());
         return false;
     }
     if (GuestOS_GetId() == GUEST_OS_UNKNOWN) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.guestos.badname)Guest operating system '%s' is not supported.\nSelect a "
-            "guest operating system from the %s page on the %s tab of Virtual Machine Settings.\n",
+            "guest operating system from the %s page on the %s tab of Virtual Machine "
+            "Settings.\nOr "
+            "name it in the configuration file, such as guestOS = \"debian10-64\".\n",
             name->c_str(), page.c_str(), tab.c_str());
         AppendCloseNames(*name);
         Msg_Post(MsgSeverity::Error, "msg.guestos.badname");

@@ -1,6 +1,7 @@
 #include "qev/vmdb/connections.h"
 
 #include <fcntl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,15 +13,14 @@
 #include "lib/connect/cnx.h"
 #include "lib/connect/cnxUnix.h"
 #include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/err.h"
-#include "lib/misc/host/hostinfo.h"
-#include "lib/misc/posix.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/secret.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
-#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/cnx.h"
 #include "lib/vmdb/vmdbPath.h"
@@ -226,18 +226,19 @@ void StopListening(std::unique_ptr<CnxConnection>* listener, uint32_t flags,
 constexpr uint32_t kLiveFlags = kListenFlags | PollFlagNoVMLock;
 void QEVVmdbLiveAccept(void*) { Cnx_Refuse(liveListener.get()); }
 
-// Tells who has the machine. The link to a process's directory ends with "_" and its id.
+// Tells who has the machine, unless it is a process of another container, which has no id here.
 void AppendOwner() {
-    const std::string link = CnxUnix_HashCfg(instance.configPath, instance.number);
-    const std::string directory = Posix_ReadLink(link.c_str()).value_or("");
-    const char* end = directory.c_str() + directory.rfind('_') + 1;
-    uint32_t pid;
-    if (StrUtil_ScanUint32(&pid, &end) &&
-        Hostinfo_QueryProcessExistence(static_cast<pid_t>(pid)) == HostinfoProcess::Exists) {
+    const RootScope root;  // it may be another user's
+    const Descriptor live(CnxUnix_ConnectSocket(instance.configPath,
+                                                std::string(kLiveSocket) + "-fd", instance.number));
+    ucred owner = {};
+    socklen_t size = sizeof owner;
+    if (live && getsockopt(live.Get(), SOL_SOCKET, SO_PEERCRED, &owner, &size) == 0 &&
+        owner.pid > 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.ipc.alreadyRuns)This virtual machine already runs, as process %u. Power "
             "it off before you start it again.\n",
-            pid);
+            static_cast<unsigned>(owner.pid));
     }
 }
 

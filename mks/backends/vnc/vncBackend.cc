@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -206,11 +207,29 @@ void RequestPoll(void* me, bool isOn) {
     }
 }
 
+// What one client lets go of is up, whoever else holds it, as if they shared one keyboard and one
+// mouse. A client that has frozen or lost its network would otherwise keep a Shift key or a button
+// down for all others, until its connection ends.
+void ReleaseElsewhere(const VNCBackend* backend, MKSInputSource* VNCBackend::*kind,
+                      uint32_t usage) {
+    for (const auto& other : backends) {
+        MKSInputSource* const source = (*other).*kind;
+        if (other.get() != backend && MKSInputState_FindEntry(source->pending, usage) != nullptr) {
+            MKSInputState_RemoveIf(
+                &source->pending, [=](const MKSInputEntry& entry) { return entry.usage == usage; });
+            MKSInputSource_Commit(source);
+        }
+    }
+}
+
 void SendKey(void* me, uint16_t scancode, bool isPressed) {
     VNCBackend* const backend = Me(me);
     MKSRemoteMgr_NoteInput(backend->consoleId);
     const uint32_t usage = HIDKeymap_ScancodeToUsage(scancode & ~VNC_SCANCODE_ALTGR);
     if (usage != 0) {
+        if (!isPressed) {
+            ReleaseElsewhere(backend, &VNCBackend::keyboard, usage);
+        }
         MKSInputSource_SendKey(
             backend->keyboard, usage, isPressed,
             (scancode & VNC_SCANCODE_ALTGR) != 0 ? MKSAddRightAlt::Yes : MKSAddRightAlt::No,
@@ -239,7 +258,12 @@ void SendPointer(void* me, const VNCPointerEvent& event) {
         report.y += desktop.y1;
     }
     for (const auto& button : kButtons) {
-        report.buttons |= (event.buttons & button.from) != 0 ? button.to : 0;
+        const uint32_t usage = MKSUsage_Button(std::countr_zero(button.to));
+        if ((event.buttons & button.from) != 0) {
+            report.buttons |= button.to;
+        } else if (MKSInputState_FindEntry(backend->pointer->pending, usage) != nullptr) {
+            ReleaseElsewhere(backend, &VNCBackend::pointer, usage);
+        }
     }
     MKSInputSource_SendPointer(backend->pointer, report, MKS_INPUT_REMOTE | MKS_INPUT_DESKTOP);
 }

@@ -231,7 +231,10 @@ bool MiscOpts_PowerOn() {
     device->zoradClass = MiscOpts_GetZoradClass();
     Device_Register(device);
     MiscOpts_Publish();
-    SettingNames_Warn();
+    // Who has read it needn't read it again after each hot plug.
+    if (!theCurrentVM->restartPending) {
+        SettingNames_Warn();
+    }
     return true;
 }
 

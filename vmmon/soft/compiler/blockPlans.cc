@@ -7,7 +7,6 @@
 #include "vmmon/soft/instructions/instructions.h"
 
 namespace soft {
-namespace {}  // namespace
 
 BlockCompiler::Shape BlockCompiler::ShapeOf(const Instruction& in) const {
     constexpr uint8_t kEscape = 0x0F;
