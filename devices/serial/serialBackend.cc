@@ -17,6 +17,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/fdUtil.h"
+#include "lib/misc/host/localSocket.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
@@ -52,16 +53,6 @@ void PrepareTCP(const Descriptor& fd) {
     };
     for (const auto& option : kOptions) {
         setsockopt(fd.Get(), option.level, option.name, &option.value, sizeof option.value);
-    }
-}
-
-// That of a process that has died. Anything else stays, and binding fails.
-void RemoveStaleSocket(const sockaddr_un& address) {
-    struct stat status;
-    const Descriptor probe = NewSocket();
-    if (lstat(address.sun_path, &status) == 0 && S_ISSOCK(status.st_mode) &&
-        !Connect(probe, address) && errno == ECONNREFUSED) {
-        unlink(address.sun_path);
     }
 }
 
@@ -189,7 +180,7 @@ bool SerialBackend::OpenSocket(const std::string& path, bool isClient) {
         hasInput_ = true;
         return peer_ && Connect(peer_, address);
     }
-    RemoveStaleSocket(address);
+    LocalSocket_RemoveStale(path);
     Descriptor socket = NewSocket();
     // The socket's mode becomes that of its file.
     if (!socket || fchmod(socket.Get(), kPrivate) != 0 ||

@@ -52,6 +52,15 @@ bool MakeRootDir(const std::string& path) {
     return true;
 }
 
+// Whether the path names this very directory, and not a later one. Some file systems in user space
+// count no links.
+bool IsNamed(const Descriptor& directory, const std::string& path) {
+    struct stat held;
+    struct stat named;
+    return fstat(directory.Get(), &held) == 0 && Posix_Lstat(path, &named) == 0 &&
+           held.st_ino == named.st_ino && held.st_dev == named.st_dev;
+}
+
 void RemoveIfStale(const std::string& path, const std::string& processDir) {
     const int pid = CnxPidFromPath(processDir);
     // A container that starts again often gives its process the id of the one before. This process
@@ -66,9 +75,8 @@ void RemoveIfStale(const std::string& path, const std::string& processDir) {
         return;
     }
     // One that is deleted meanwhile may have a successor of the same name, which isn't locked here.
-    struct stat status;
-    if (directory && (flock(directory.Get(), LOCK_EX | LOCK_NB) != 0 ||
-                      fstat(directory.Get(), &status) != 0 || status.st_nlink == 0)) {
+    if (directory &&
+        (flock(directory.Get(), LOCK_EX | LOCK_NB) != 0 || !IsNamed(directory, processDir))) {
         return;
     }
     const RootScope root;
@@ -166,10 +174,7 @@ bool HoldProcessDir(const std::string& path) {
     if (flock(heldProcessDir.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         return false;
     }
-    struct stat held;
-    struct stat named;
-    return fstat(heldProcessDir.Get(), &held) == 0 && Posix_Lstat(path, &named) == 0 &&
-           held.st_ino == named.st_ino && held.st_dev == named.st_dev;
+    return IsNamed(heldProcessDir, path);
 }
 
 // Under the first name that is free. Containers can share the user's directory, and their processes

@@ -12,6 +12,7 @@
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/host/id.h"
+#include "lib/misc/host/localSocket.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/random.h"
 #include "lib/panic/panic.h"
@@ -182,6 +183,10 @@ bool MKSControlSocket_Open(const MKSControlSocketCallbacks& callbacks) {
     const std::string inner = directory + "/mksctrl";
     if (directory.empty() || !CheckDirectory(inner)) {
         return false;
+    }
+    // Machines that were killed have left theirs.
+    for (const std::string& name : File_ListDirectory(inner).value_or(std::vector<std::string>())) {
+        LocalSocket_RemoveStale(inner + "/" + name);
     }
     control.path = inner + "/" + GetIdentity().name;
     Posix_Unlink(control.path);
