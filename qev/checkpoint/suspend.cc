@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <list>
 #include <memory>
+#include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
@@ -58,7 +59,8 @@ struct Request {
     void* doneData;
     std::string path;
 };
-std::list<Request> requests;  // that wait for their stun
+std::list<Request> requests;   // that wait for their stun
+std::list<Request> postponed;  // that wait for the end of what groups do in the background
 
 // From a request to suspend and resume until the power-on that resumes, or its failure.
 bool resumesAtOnce = false;
@@ -292,7 +294,14 @@ void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn progress, void* p
 
 void Checkpoint_SuspendAfterLazy(CheckpointProgressFn progress, void* progressData,
                                  CheckpointSuspendDoneFn done, void* data) {
-    Checkpoint_AwaitLazy([=] { Checkpoint_SuspendEx(0, progress, progressData, done, data); });
+    const auto waiting =
+        postponed.insert(postponed.end(), {0, progress, progressData, done, data, {}});
+    Checkpoint_AwaitLazy([waiting] {
+        const Request request = *waiting;
+        postponed.erase(waiting);
+        Checkpoint_SuspendEx(0, request.progress, request.progressData, request.done,
+                             request.doneData);
+    });
 }
 
 void Checkpoint_Suspend(uint32_t flags, CheckpointSuspendDoneFn done, void* data) {
@@ -316,4 +325,9 @@ bool Checkpoint_ResumeAgain() {
 bool Checkpoint_IsSuspendResumeActive() { return resumesAtOnce || Checkpoint_IsSuspendTestArmed(); }
 
 void CheckpointSuspend_PowerOn() { resumesAtOnce = false; }
-void CheckpointSuspend_PowerOff() { requests.clear(); }
+void CheckpointSuspend_PowerOff() {
+    requests.clear();
+    for (const Request& request : std::exchange(postponed, {})) {
+        Complete(request, SUSPEND_E_STATE);
+    }
+}

@@ -228,7 +228,7 @@ void OnSuspended(void* data, int error) {
             Log("Tools: Failed resume attempt after failed suspend.\n");
         }
     };
-    if (current == nullptr) {
+    if (current == nullptr && theCurrentVM->runState == VM_RUNNING) {
         Post(NewRequest(TOOLS_RESUME, resumed, nullptr));
     }
 }
