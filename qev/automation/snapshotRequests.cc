@@ -139,13 +139,13 @@ void VMAutomationConsolidateSnapshotCallback(void* data, SnapshotError error) {
     Answer(id, result);
 }
 
-void Consolidate(uint64_t id, bool followsAnother) {
+void Consolidate(uint64_t id, bool followsOthers) {
     void* const data = VMAutomation_ToData(id);
     SnapshotQEV_Consolidate({.progress = VMAutomationSnapshotProgress,
                              .progressData = data,
                              .done = VMAutomationConsolidateSnapshotCallback,
                              .data = data,
-                             .followsAnother = followsAnother});
+                             .followsOthers = followsOthers});
 }
 
 JolError VMAutomation_ConsolidateSnapshot(VMAutomationCommand* command, JolCursor*) {

@@ -58,6 +58,7 @@ struct Consolidation : SnapshotQEVConsolidateParams {
     uint64_t combinesStarted = 0;
     uint64_t startUs = 0;
     std::atomic<bool> cancelled = false;
+    bool interrupted = false;  // cancelled by a stun or a take, after which it can go on
     std::atomic<bool> combining = false;
     std::atomic<DiskLibError> combineResult = DISKLIB_SUCCESS;
     DiskLibHandle* ownHandle = nullptr;  // of a disk that the machine doesn't have
@@ -80,7 +81,6 @@ void PickItem(void* data, int stunned);
 void End(void* data, int unstunned);
 void NextChunk(void* data);
 void CombineEnded(void* data);
-void BeginNext();
 
 // ---- The end -----------------------------------------------------------------------------------
 
@@ -112,12 +112,16 @@ void Finish(Consolidation* job) {
         SetConsolidating(false);
     }
     current = nullptr;
-    Msg_AppendMsgList(job->messages);
     Log("%s: Done with consolidate\n", "SnapshotQEV");
-    job->done(job->data, job->error);
+    if (job->interrupted && job->followsOthers && Snapshot_IsCancelError(job->error)) {
+        waiting.push_front(*job);  // the next one goes on where this one has stopped
+    } else {
+        Msg_AppendMsgList(job->messages);
+        job->done(job->data, job->error);
+    }
     SnapshotQEVReportChanged();
     delete job;
-    BeginNext();
+    SnapshotQEVBeginConsolidation();
 }
 
 // The machine doesn't know what its disks are any more.
@@ -522,12 +526,18 @@ void Begin(const SnapshotQEVConsolidateParams& params) {
     }
 }
 
-void BeginNext() {
-    if (waiting.empty()) {
+}  // namespace
+
+void SnapshotQEVBeginConsolidation() {
+    const auto canBegin = [] {
+        return current == nullptr && !waiting.empty() &&
+               (!waiting.front().followsOthers || !SnapshotQEVIsTaking());
+    };
+    if (!canBegin()) {
         return;
     }
-    Checkpoint_AwaitLazy([] {
-        while (current == nullptr && !waiting.empty()) {
+    Checkpoint_AwaitLazy([canBegin] {
+        while (canBegin()) {
             const SnapshotQEVConsolidateParams next = waiting.front();
             waiting.pop_front();
             Begin(next);
@@ -535,10 +545,10 @@ void BeginNext() {
     });
 }
 
-}  // namespace
-
 void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
-    if (!params.followsAnother) {
+    if (params.followsOthers) {
+        waiting.push_back(params);
+    } else {
         if (current != nullptr) {
             return params.done(params.data, {SNAPSHOT_E_LOCKED});
         }
@@ -546,9 +556,9 @@ void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
             ConfigDB_GetBool(true, "snapshot.asyncConsolidate")) {
             return params.done(params.data, {SNAPSHOT_E_INVAL});
         }
+        waiting.push_front(params);  // a failed take may need it, for which the others wait
     }
-    waiting.push_back(params);
-    BeginNext();
+    SnapshotQEVBeginConsolidation();
 }
 
 bool SnapshotQEV_ConsolidateCancel() {
@@ -589,6 +599,13 @@ bool SnapshotQEV_CancelConsolidateIfRunning() {
     return true;
 }
 
+void SnapshotQEVInterruptConsolidation() {
+    if (current != nullptr && !current->cancelled) {
+        current->interrupted = true;
+    }
+    SnapshotQEV_CancelConsolidateIfRunning();
+}
+
 bool SnapshotQEV_StunNotifier(CheckpointOperation operation) {
     if (operation == CHECKPOINT_OPERATION_CONSOLIDATION ||
         operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
@@ -600,7 +617,8 @@ bool SnapshotQEV_StunNotifier(CheckpointOperation operation) {
     if (DiskHandle* const disk = current == nullptr ? nullptr : current->CurrentDisk()) {
         disk->consolidation = nullptr;
     }
-    return SnapshotQEV_CancelConsolidateIfRunning();
+    SnapshotQEVInterruptConsolidation();
+    return true;
 }
 
 SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEstimate>* estimates) {

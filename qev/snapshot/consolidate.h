@@ -13,12 +13,18 @@ struct SnapshotQEVConsolidateParams {
     void* progressData = nullptr;
     void (*done)(void* data, SnapshotError error) = nullptr;  // exactly once
     void* data = nullptr;
-    bool followsAnother = false;  // waits for one that is running, rather than fail
+    // Waits for takes and consolidations that are under way, and begins again after one that
+    // interrupts it, rather than fail.
+    bool followsOthers = false;
 };
 // Begins when no memory is being saved in the background. LOCKED while another one is running.
 void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params);
+// Begins the next one that waits, if it can. Also for the end of a take.
+void SnapshotQEVBeginConsolidation();
 // False when none is running.
 bool SnapshotQEV_ConsolidateCancel();
+// For a take: like a cancellation, but one that follows others begins again.
+void SnapshotQEVInterruptConsolidation();
 
 // What consolidating would take, one estimate for each directory.
 SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEstimate>* estimates);

@@ -115,6 +115,7 @@ void CleanUp(Request* request) {
     SnapshotQEVReportChanged();
     delete request;
     BeginNext();
+    SnapshotQEVBeginConsolidation();
 }
 
 void NotifyDisksOfFailure() {
@@ -578,7 +579,7 @@ SnapshotError Check(Request* request) {
     if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
         SNAPSHOT_TRY(CheckAllocationMaps(*request));
     }
-    SnapshotQEV_CancelConsolidateIfRunning();
+    SnapshotQEVInterruptConsolidation();
     if (quiesceUid != 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshot.take.quiescing)Cannot take snapshot during a quiesce "
@@ -621,6 +622,8 @@ void SnapshotQEV_CancelTake(const void* data) {
         ToolsBackup_Cancel();
     }
 }
+
+bool SnapshotQEVIsTaking() { return !requests.empty(); }
 
 void SnapshotQEVEndTakes() {
     const std::vector<Request*> waiting = requests;

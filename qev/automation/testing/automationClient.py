@@ -495,18 +495,20 @@ def overlaps_snapshots(machine):
 
 
 def interrupts_a_consolidation(machine):
-    """A snapshot and a deletion wait for the memory of another snapshot, on the same host."""
-    clients = [Client(connect(machine)) for _ in range(3)]
+    """It and a snapshot wait for the memory of another snapshot, on the same host."""
+    clients = [Client(connect(machine)) for _ in range(4)]
     uids = []
     for _ in range(2):
         send_take(clients[0], memory=0)
         error, uid = clients[0].answer(clients[0].cookie)
         expect(error, 0)
         uids.append(uid)
+    expect(clients[0].ask(DELETE, struct.pack("<i", 2) + uids[0])[0], 0)
     send_take(clients[0], memory=1)
     send_take(clients[1], memory=0)
-    send(clients[2], DELETE, struct.pack("<i", 0) + uids[0])
-    expect([client.answer(client.cookie)[0] for client in clients[:2]], [0, 0])
+    send(clients[2], CONSOLIDATE, b"")
+    send(clients[3], DELETE, struct.pack("<i", 0) + uids[1])
+    expect([clients[i].answer(clients[i].cookie)[0] for i in (0, 1, 3)], [0, 0, 0])
     clients[2].answer(clients[2].cookie)  # done or cancelled
 
 
