@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "lib/crypto/cryptoKey.h"
+#include "lib/file/file.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "monitor/testing/wholeMachineTest.h"
@@ -45,6 +46,7 @@ struct Script {
 
 std::atomic<bool> guestWaits = false;
 std::optional<KeySafeUserRing> keyRing;  // of an encrypted machine
+std::atomic<int64_t> freeSpace = int64_t{1} << 40;
 
 void Done(void*, int result) {
     Log("Result: %d\n", result);
@@ -90,6 +92,7 @@ bool AddDevice() {
 
 POWERON_ROW(122, "GuestAppMonitor", AddDevice, nullptr);
 
+int64_t File_GetFreeSpace(const std::string&, FileMissing) { return freeSpace; }
 bool ConfigDB_IsEncrypted() { return keyRing.has_value() && theCurrentVM != nullptr; }
 std::optional<KeySafeUserRing> ConfigDB_GetKeySafeCopy() { return keyRing; }
 
@@ -242,14 +245,18 @@ TEST_P(ResumeOnOneEngine, FirmwareVariablesAndTPMGoOn) {
     keyRing.reset();
 }
 
+void CutMemoryFile(uintmax_t bytes) {
+    for (const auto& entry : std::filesystem::directory_iterator(".")) {
+        if (entry.path().extension() == ".vmem") {
+            std::filesystem::resize_file(entry, bytes);
+        }
+    }
+}
+
 // Whatever stood in for a page that can't be read might reach the guest's disks.
 TEST_P(Resume, TheGuestNeverRunsOnMemoryThatWasNotRead) {
     const auto loseMemoryFile = [] {
-        for (const auto& entry : std::filesystem::directory_iterator(".")) {
-            if (entry.path().extension() == ".vmem") {
-                std::filesystem::resize_file(entry, 8 << 20);
-            }
-        }
+        CutMemoryFile(8 << 20);
         return 1;
     };
     Configure("mainMem.backing = swap\n");
@@ -393,6 +400,51 @@ TEST_P(ResumeOnOneEngine, TheUserCanDiscardAState) {
     EXPECT_EQ(Play({}, 1), "");
     EXPECT_THAT(StateFiles(), IsEmpty());
     EXPECT_EQ(Play({}), kAlphabet);
+}
+
+// Files as large as the guest's memory would fill the disk.
+TEST_P(ResumeOnOneEngine, NoMemoryFileIsLeftForGood) {
+    const std::map<char, void (*)()> dies = {{'P', [] { kill(getpid(), SIGKILL); }}};
+    for (const char* nextBacking : {"named", "swap"}) {
+        SCOPED_TRACE(nextBacking);
+        Configure("mainMem.backing = named\n");
+        Play({{{'H', Suspend}}});
+        EXPECT_EQ(Play({dies}, -SIGKILL), "IJKLMNOP");
+        EXPECT_NE(PathOf(".vmem"), "");
+        std::string settings = Contents(ConfigPath());
+        settings.replace(settings.find("named"), 5, nextBacking);
+        std::ofstream(ConfigPath()) << settings;
+        EXPECT_EQ(Play({}), kAlphabet);
+        EXPECT_THAT(StateFiles(), IsEmpty());
+    }
+    // The memory has been taken over already.
+    Configure("mainMem.backing = named\nanswer.msg.checkpoint.resume.error = Discard\n");
+    Play({{{'H', Suspend}}});
+    EXPECT_EQ(Play({.checkpoint = [] { return 0; }}, 1), "");
+    EXPECT_FALSE(IsSuspended());
+    EXPECT_THAT(StateFiles(), IsEmpty());
+}
+
+TEST_P(ResumeOnOneEngine, AMemoryFileThatIsCutIsNamed) {
+    const auto cut = [] {
+        CutMemoryFile(0);
+        guestWaits = false;
+    };
+    Configure("mainMem.backing = named\n");
+    EXPECT_EQ(Play({{{'H', cut}}}, 255), "ABCDEFGH");
+    EXPECT_THAT(Lines(), Contains(HasSubstr("has been cut by another program")));
+}
+
+// The file that holds the guest's memory becomes the image.
+TEST_P(ResumeOnOneEngine, AResumedMachineCanBeSuspendedOnAFullDisk) {
+    const auto suspend = [] {
+        freeSpace = 12 << 20;
+        Suspend();
+    };
+    Configure("mainMem.backing = named\nmainMem.freeSpaceCheck = FALSE\n");
+    EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
+    EXPECT_EQ(Play({{{'P', suspend}}}), "IJKLMNOP");
+    EXPECT_EQ(Play({}), "QRSTUVWXYZ");
 }
 
 TEST_P(ResumeOnOneEngine, TheGuestNeverMeetsADeviceThatIsNotReady) {
@@ -550,6 +602,18 @@ TEST_P(ResumeOnOneEngine, WhoeverAwaitsTheEndOfASaveGetsItWhileTheGuestRuns) {
     EXPECT_EQ(Play({{{'H', TakeLazySnapshot}, {'I', awaitEnd}, {'J', awaitEnd}}}), kAlphabet);
     EXPECT_THAT(LinesWith("Awaited: "), ElementsAre("0", "0"));
     EXPECT_THAT(LinesWith("Completing pending"), IsEmpty());
+}
+
+// Memory that the guest hasn't used since it was resumed isn't urgent the next time. With pauses of
+// the greatest length, that would take hours.
+TEST_P(ResumeOnOneEngine, MemoryIsSoonRestoredWhereReadingIsQuick) {
+    const auto awaitEnd = [] {
+        Poll_CallbackRTime([](void*) { guestWaits = Checkpoint_IsLazyRestoring(); }, nullptr, 1000,
+                           true, nullptr);
+    };
+    Configure("mainMem.ioWait = 1000000\nmainMem.hotSet = FALSE\nmainMem.prefetchMB = 0\n");
+    Play({{{'H', Suspend}}});
+    EXPECT_EQ(Play({{{'I', awaitEnd}}}), "IJKLMNOPQRSTUVWXYZ");
 }
 
 // What it has written would keep a full disk full.

@@ -2,10 +2,13 @@
 #include "devices/mainmem/backing.h"
 
 #include <strings.h>
+#include <sys/stat.h>
 #include <sys/sysinfo.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <utility>
 
 #include "devices/mainmem/mainMemInt.h"
@@ -14,6 +17,7 @@
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/posix.h"
 #include "lib/productState/productState.h"
 #include "lib/snapshot/snapshotPaths.h"
 #include "lib/user/msg.h"
@@ -112,6 +116,25 @@ bool Install(std::unique_ptr<MainMemPageFile> file) {
     return true;
 }
 
+// A process that has died leaves its guest's memory. Named files take its place; here nothing does.
+void DeleteLeftover() {
+    const std::string path = MainMemGetNamedPageFilePath().value_or("");
+    struct stat status;
+    if (path.empty() || Posix_Lstat(path, &status) != 0 || !S_ISREG(status.st_mode)) {
+        return;
+    }
+    int error;
+    const std::unique_ptr<FileLockToken> lock =
+        FileLock_Lock(path, FileLockMode::Exclusive, 0, &error, nullptr);
+    if (lock == nullptr) {
+        Log("MainMem: '%s' stays, since it may be in use, '%s' (%d).\n", path.c_str(),
+            Err_ErrnoToString(error), error);
+        return;
+    }
+    Log("MainMem: Deleting '%s', which a process that has died has left.\n", path.c_str());
+    File_UnlinkNoFollow(path);
+}
+
 }  // namespace
 
 bool MainMem_UseSwapBacking() { return MainMemChooseBacking() == Backing::Swap; }
@@ -132,6 +155,9 @@ std::optional<std::string> MainMemGetNamedPageFilePath() {
 bool MainMem_AllocBacking(MainMemStorage storage) {
     const uint64_t bytes = MainMemNumBytes();
     std::unique_ptr<MainMemPageFile> file;
+    if (!MainMem_UseNamedBacking()) {
+        DeleteLeftover();
+    }
     if (MainMem_UseSwapBacking()) {
         file = MainMemPageFile::CreateInMemory(bytes, storage);
     } else if (const auto path =
@@ -159,6 +185,25 @@ MainMemPageFile* MainMem_GetPageFile() { return pageFile; }
 
 bool MainMem_IsPageFile(const std::string& path) {
     return pageFile != nullptr && pageFile->IsNamed() && File_IsSameFile(pageFile->Path(), path);
+}
+
+uint64_t MainMem_GetImageBytes() { return imageTakenOver ? MainMemNumBytes() : 0; }
+
+void MainMem_ReleaseImage() {
+    const std::string path = MainMemGetNamedPageFilePath().value_or("");
+    if (!pageFile->MoveTo(path)) {
+        Log("MainMem: Failed to restore paging file name, '%s'.\n", path.c_str());
+    }
+    pageFile->SetKeep(false);
+}
+
+void MainMem_PanicHook() {
+    static constexpr char kText[] =
+        "The file \"%s\", which holds the guest's memory, has been cut by another program.\n";
+    if (pageFile != nullptr && pageFile->IsCut()) {
+        dprintf(STDERR_FILENO, kText, pageFile->Path().c_str());
+        Warning(kText, pageFile->Path().c_str());
+    }
 }
 
 void MainMemHostedTeardown() {

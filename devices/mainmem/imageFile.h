@@ -15,7 +15,7 @@ struct MainMemCptConfig {
     bool writeZeros;      // instead of leaving holes
     bool inFile;          // saves put the memory into the checkpoint file itself
     int32_t prefetchMB;   // that a resume without a hot set reads first; below 0: all
-    uint32_t ioWaitMs;    // between two batches in the background
+    uint32_t ioWaitMs;    // at most, between two batches in the background
     uint64_t blockPages;  // memory is moved in blocks, which divide it
     uint32_t batchBlocks;
     uint32_t numWorkers;

@@ -7,6 +7,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -505,11 +506,44 @@ void EndSaveAhead() {
     }
 }
 
+// They leave the disk to the guest. A restore reads for a quarter of the time: it is soon over
+// where reading is quick, and slow where the guest would feel it. The longest pause sees to it that
+// it ends on a slow or busy disk, too. The time that writes take tells nothing, since the host's
+// cache takes them.
+class Pauses {
+  public:
+    void AfterBatch() {
+        const Progress& progress = GetProgress();
+        const uint32_t waitMs = ChooseMs();
+        if (waitMs != 0 && !progress.stop && !progress.hurries) {
+            MXUser_TimedWaitCondVarExclLock(Lock(), GetEngine().pauseEnds.get(), waitMs);
+            lastEnd_ = Clock::now();
+        }
+    }
+
+  private:
+    using Clock = std::chrono::steady_clock;
+
+    uint32_t ChooseMs() const {
+        constexpr int64_t kTimesWork = 3;
+        if (GetTransfer().direction != Direction::Restore) {
+            return mmCptCfg.ioWaitMs;
+        }
+        const std::chrono::milliseconds wait =
+            std::chrono::duration_cast<std::chrono::milliseconds>(kTimesWork *
+                                                                  (Clock::now() - lastEnd_));
+        return static_cast<uint32_t>(std::min<int64_t>(wait.count(), mmCptCfg.ioWaitMs));
+    }
+
+    Clock::time_point lastEnd_ = Clock::now();
+};
+
 void MainMemCptLazyIO(void*) {
     const ExclLockScope lock(Lock());
     const Progress& progress = GetProgress();
     Log("MainMem: Begin lazy IO (%lu pages, %lu done, %u threads, bio = %d).\n", MainMemNumPages(),
         progress.pagesDone, NumWorkers(), GetTransfer().maxBufferedBlocks != 0);
+    Pauses pauses;
     for (uint32_t batch = 0; !progress.stop;) {
         const Step step = DoNextBlock();
         if (step == Step::Finished) {
@@ -520,9 +554,8 @@ void MainMemCptLazyIO(void*) {
         }
         KeepDiskBusy();
         ScheduleReport();
-        if (step == Step::Leisurely && ++batch % mmCptCfg.batchBlocks == 0 && !progress.stop &&
-            !progress.hurries && mmCptCfg.ioWaitMs != 0) {
-            MXUser_TimedWaitCondVarExclLock(Lock(), GetEngine().pauseEnds.get(), mmCptCfg.ioWaitMs);
+        if (step == Step::Leisurely && ++batch % mmCptCfg.batchBlocks == 0) {
+            pauses.AfterBatch();
         }
     }
     Log("MainMem: End lazy IO (%lu done, sync = %d, error = %d).\n", progress.pagesDone,

@@ -350,15 +350,9 @@ int32_t MainMemCptFinishPending(CheckpointState*, void*, bool cancel, bool power
 
 // The guest runs on in its paging file, which must not be deleted with the failed suspend.
 void MainMemRecoverFailedSuspend() {
-    if (!std::exchange(keptAsImage, false)) {
-        return;
+    if (std::exchange(keptAsImage, false)) {
+        MainMem_ReleaseImage();
     }
-    MainMemPageFile& file = *MainMem_GetPageFile();
-    const std::string path = MainMemGetNamedPageFilePath().value_or("");
-    if (!file.MoveTo(path)) {
-        Log("MainMem: Failed to restore paging file name, '%s'.\n", path.c_str());
-    }
-    file.SetKeep(false);
 }
 
 int32_t MainMemCptAbort(CheckpointState*, void*) {

@@ -313,6 +313,11 @@ void MainMemPageFile::Unlock() {
     }
 }
 
+bool MainMemPageFile::IsCut() const {
+    struct stat status;
+    return fstat(file_.Get(), &status) == 0 && static_cast<uint64_t>(status.st_size) < bytes_;
+}
+
 int MainMemPageFile::Sync() { return fdatasync(file_.Get()) == 0 ? 0 : errno; }
 
 // --- Further mappings ---

@@ -41,6 +41,9 @@ class MainMemPageFile {
     bool IsSwapBacked() const { return kind_ == Kind::Memory; }
     bool IsFullyAllocated() const { return fullyAllocated_; }  // it had no holes when it was made
 
+    // Whether somebody has made it shorter than the memory, which can't be used any more then.
+    bool IsCut() const;
+
     void SetKeep(bool keep) { keep_ = keep; }
     // Gives a named file another name, which it replaces.
     [[nodiscard]] bool MoveTo(const std::string& path);

@@ -583,8 +583,7 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
                !ReportBridgeStatus(*bridge, device->name.c_str())) {
         return false;
     }
-    if (!state->followsHost && *bridge != VNetBridgeStatus::NotRunning &&
-        !MACVNetPort_EnableEvents(state->port.get())) {
+    if (!state->followsHost && !MACVNetPort_EnableEvents(state->port.get())) {
         Log("VNET: 'ethernet%d' won't notice a new bridge.\n", adapter->index);
     }
     if (deviceName != nullptr) {

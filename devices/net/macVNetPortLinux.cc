@@ -138,11 +138,10 @@ std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
             return kMACReceiveFailed;
         }
         const auto bytes = frame.bytes.first(std::max<ssize_t>(frame.result, 0));
-        if (!IsWanted(*port, bytes)) {
+        // A frame that no buffer of an adapter would ever take mustn't hold up the others: after a
+        // failure the port rests.
+        if (!IsWanted(*port, bytes) || bytes.size() > kMACMaxFrameSize) {
             continue;
-        }
-        if (bytes.size() > kMACMaxFrameSize) {
-            return kMACReceiveFailed;  // no buffer of an adapter would ever take it
         }
         if (bytes.size() + kEthFCSSize > buffer.size()) {
             port->next--;

@@ -32,6 +32,7 @@ using machineTest::timers;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
 
 namespace {
 std::vector<machineTest::Timer> linkTimers;
@@ -477,6 +478,10 @@ class TapNetwork : public HostNetwork {
         }
     }
 
+    static auto Delay(int64_t delayUs) {
+        return testing::Field(&machineTest::Timer::delayUs, delayUs);
+    }
+
     static constexpr uint16_t kPlainType = 0x88B5;
 };
 
@@ -654,8 +659,7 @@ TEST_F(TapNetwork, FramesWaitForABufferThatFits) {
     // Without buffers the port stays readable, and must not be polled all the time.
     buffers_ = 0;
     Pass(0);
-    ASSERT_EQ(timers.size(), 1u);
-    EXPECT_EQ(timers.front().delayUs, 10'000);
+    EXPECT_THAT(timers, Contains(Delay(10'000)));
 
     Frame buffer(kMACBufferSize, 0xEE);
     const auto receive = [&](size_t size) {
@@ -664,14 +668,13 @@ TEST_F(TapNetwork, FramesWaitForABufferThatFits) {
     EXPECT_EQ(receive(63), kMACBufferTooSmall);
     EXPECT_EQ(receive(64), 64);
     EXPECT_EQ(Frame(buffer.begin(), buffer.begin() + 64), TestFrame_AsReceived(small));
-    EXPECT_NE(timers.front().delayUs, 10'000);
+    EXPECT_THAT(timers, Not(Contains(Delay(10'000))));
     EXPECT_EQ(receive(1517), kMACBufferTooSmall);
     EXPECT_EQ(receive(1518), 1518);
     EXPECT_EQ(receive(1517), kMACBufferTooSmall);
     EXPECT_EQ(receive(kMACBufferSize), 1518);
     EXPECT_EQ(Frame(buffer.begin(), buffer.begin() + 1518), TestFrame_AsReceived(large));
-    EXPECT_EQ(receive(kMACBufferSize), kMACReceiveFailed);
-    EXPECT_EQ(receive(kMACBufferSize), 64);
+    EXPECT_EQ(receive(kMACBufferSize), 64);  // the one before it is too long for any
 }
 
 // Frames that have left the device can't wake anybody.
@@ -686,14 +689,13 @@ TEST_F(TapNetwork, FramesReadAheadAreNotForgotten) {
         buffers_ = count;
         Pass(0);
         EXPECT_EQ(received_.size(), total);
-        ASSERT_EQ(timers.size(), 1u);
-        EXPECT_EQ(timers.front().delayUs, 10'000);
+        EXPECT_THAT(timers, Contains(Delay(10'000)));
     };
     takeOnly(2, 2);
     takeOnly(0, 2);
     EXPECT_EQ(Receive(), expected[2]);  // the guest asks by itself
     received_.push_back(expected[2]);
-    EXPECT_EQ(timers.front().delayUs, 10'000);
+    EXPECT_THAT(timers, Contains(Delay(10'000)));
     MAC_CheckpointNotify(mac_.get(), CHECKPOINT_MODE_STUNNING);
     EXPECT_THAT(timers, IsEmpty());
     MAC_CheckpointNotify(mac_.get(), CHECKPOINT_MODE_CONTINUE_SYNC);
@@ -701,26 +703,27 @@ TEST_F(TapNetwork, FramesReadAheadAreNotForgotten) {
     buffers_ = INT_MAX;
     Pass(0);
     EXPECT_EQ(received_, expected);
-    ASSERT_EQ(timers.size(), 1u);
-    EXPECT_NE(timers.front().delayUs, 10'000);
+    EXPECT_THAT(timers, Not(Contains(Delay(10'000))));
 }
 
 TEST_F(TapNetwork, GoesOnWhenTheAdministratorHasRestartedTheNetwork) {
-    Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
     Start({{"connectionType", "hostonly"}});
     const auto masterOfTap = [] {
         const auto links = Netlink_ListLinks();
         return std::ranges::find(*links, "vmnet1-0", &NetlinkLink::name)->master;
     };
-    Ip("link del vmnet1");
-    EXPECT_EQ(masterOfTap(), 0);
-    Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
-    Pass(0);
-    EXPECT_EQ(masterOfTap(), static_cast<int>(if_nametoindex("vmnet1")));
+    // The network's first bridge, too, may come after the machine.
+    for (const char* before : {"link show vmnet1-0 >/dev/null", "link del vmnet1"}) {
+        Ip(before);
+        EXPECT_EQ(masterOfTap(), 0);
+        Ip("link add vmnet1 type bridge && ip link set vmnet1 up");
+        Pass(0);
+        EXPECT_EQ(masterOfTap(), static_cast<int>(if_nametoindex("vmnet1"))) << before;
+    }
 
     Ip("link del vmnet1-0 && ip link del vmnet1");
     Pass(0);
-    EXPECT_THAT(timers, Contains(testing::Field(&machineTest::Timer::delayUs, 1'000'000)));
+    EXPECT_THAT(timers, Contains(Delay(1'000'000)));
     // The port mustn't be first to make its device.
     for (const char* step :
          {"link add vmnet1 type bridge", "tuntap add vmnet1-0 mode tap", "link set vmnet1 up"}) {

@@ -139,6 +139,13 @@ void MKSInputSource_SendKey(MKSInputSource* source, uint32_t usage, bool down,
     }
 }
 
+void MKSInputSource_Forget(MKSInputSource* source, uint32_t usage) {
+    Sources& sources = GetSources();
+    const ExclLockScope lock(sources.lock);
+    RemoveUsage(&source->pending, usage);
+    RemoveUsage(&sources.slots[static_cast<size_t>(source->slot)].held, usage);
+}
+
 void MKSInputSource_SendReport(MKSInputSource* source, const MKSMouseReport& report,
                                uint32_t flags) {
     MKSInputEvent& pending = source->pending;

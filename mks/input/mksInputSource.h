@@ -47,6 +47,10 @@ enum class MKSAddRightAlt : bool { No, Yes };
 void MKSInputSource_SendKey(MKSInputSource* source, uint32_t usage, bool down,
                             MKSAddRightAlt addRightAlt, uint32_t flags);
 
+// Lets go of a key or button without an event: the guest learns it from the next event of any
+// source of the same kind.
+void MKSInputSource_Forget(MKSInputSource* source, uint32_t usage);
+
 // What a mouse, tablet or pen reports.
 struct MKSMouseReport {
     bool absolute = false;  // x and y are a position, else a movement

@@ -101,6 +101,16 @@ TEST_F(LinuxPointer, IsWhereTheViewersIs) {
         EXPECT_THAT(Take("Pointer"), Contains(Pair(code, value)));
     }
 
+    // One viewer lets go of what another one, which has frozen, still holds. That isn't a click of
+    // the other mouse.
+    const std::unique_ptr<RfbClient> frozen = screen_.Watch();
+    frozen->Pointer(1, 30, 30);
+    EXPECT_THAT(Take("Pointer"), Contains(Pair(BUTTON_LEFT, 1)));
+    viewer_->Pointer(1, 30, 30);
+    viewer_->Pointer(0, 30, 30);
+    EXPECT_THAT(Take("Pointer"), Contains(Pair(BUTTON_LEFT, 0)));
+    EXPECT_EQ(guest_->Run("wc -c </tmp/ImPS"), "0\n");
+
     // A machine that is suspended while a button is held.
     viewer_->Pointer(1, 20, 20);
     EXPECT_THAT(Take("Pointer"), Contains(Pair(BUTTON_LEFT, 1)));

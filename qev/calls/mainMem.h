@@ -21,6 +21,12 @@ bool MainMem_HasMultipleRegions();  // a hole splits it
 // Whether the file is a checkpoint's memory image that the running machine has taken over as its
 // memory: it must not be deleted with the checkpoint.
 bool MainMem_IsPageFile(const std::string& path);
+// The machine's memory is no checkpoint's image any more, and goes with the machine. It gets the
+// name under which the next power-on finds it if this process dies.
+void MainMem_ReleaseImage();
+// How much of the next suspended state needn't be written: a file that has been taken over becomes
+// an image again. 0 for a machine that runs on none.
+uint64_t MainMem_GetImageBytes();
 
 // Before the stun of a lazy snapshot, while the guest runs: does a part of the work for which it
 // would be paused. True when there is more to do. Call it without the virtual machine's lock, which
@@ -31,5 +37,10 @@ bool MainMem_ProtectAhead();
 void MainMem_ForgetProtection();
 // A lazy save or restore goes on without the pauses that leave the disk to the guest.
 void MainMem_HurryLazy();
+
+// Reports it if another program has cut the file that holds the memory, since nothing else explains
+// the faults then. A panic calls this on any thread, with any lock held: it must neither wait nor
+// fail.
+void MainMem_PanicHook();
 
 extern uint64_t pmemSize;  // bytes of the guest's persistent memory

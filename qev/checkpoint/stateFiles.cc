@@ -103,8 +103,9 @@ CheckpointSpace CheckSpace(const std::string& path, bool explains) {
     const uint64_t needed =
         SVGA_GetCheckpointSize() + MainMem_GetSizeMB() * kMiB + kDeviceStateBytes;
     const int64_t freeBytes = File_GetFreeSpace(path, FileMissing::UseParent);
-    const uint64_t available =
-        static_cast<uint64_t>(freeBytes) + SizeOf(path) + SizeOf(Snapshot_MemFileName(path));
+    const uint64_t imageBytes = std::max(SizeOf(Snapshot_MemFileName(path)),
+                                         path.ends_with(".vmss") ? MainMem_GetImageBytes() : 0);
+    const uint64_t available = static_cast<uint64_t>(freeBytes) + SizeOf(path) + imageBytes;
     if (freeBytes >= 0 && available < needed) {
         if (explains) {
             Msg_AppendFormatted(
@@ -193,7 +194,11 @@ bool Checkpoint_DeleteState(const std::string& path) {
         return false;
     }
     const std::string memoryFile = Snapshot_MemFileName(*fullPath);
-    return MainMem_IsPageFile(memoryFile) || Snapshot_UnlinkMainMemFile(memoryFile);
+    if (MainMem_IsPageFile(memoryFile)) {
+        MainMem_ReleaseImage();
+        return true;
+    }
+    return Snapshot_UnlinkMainMemFile(memoryFile);
 }
 
 void CheckpointClearRestoreFile() {

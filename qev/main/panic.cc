@@ -15,6 +15,7 @@
 #include "lib/panic/panicSupport.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
+#include "qev/calls/mainMem.h"
 #include "qev/calls/monitorCore.h"
 #include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
@@ -31,6 +32,7 @@ void Panic(const char* format, ...) {
         Panic_EndNested(earlierPanics, message);
     }
     Log_Level(LOG_LEVEL_PANIC, "PANIC: %s", message);
+    MainMem_PanicHook();
 
     VM* vm = theCurrentVM;
     const VMRunState runState = vm == nullptr ? VM_POWERING_ON : vm->runState.load();

@@ -20,6 +20,7 @@
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
+#include "qev/calls/mainMem.h"
 #include "qev/main/config/numVCPUs.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/qev.h"
@@ -134,6 +135,7 @@ std::string TakeMessage() {
 
 void Report(const std::string& message) {
     Warning("MONITOR PANIC: %s\n", message.c_str());
+    MainMem_PanicHook();
     Log("Core dump with build %s\n", ProductState_GetBuildNumberString());
     CoreDump(nullptr, true);
     Panic_CoreDump();

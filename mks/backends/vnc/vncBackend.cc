@@ -209,15 +209,13 @@ void RequestPoll(void* me, bool isOn) {
 
 // What one client lets go of is up, whoever else holds it, as if they shared one keyboard and one
 // mouse. A client that has frozen or lost its network would otherwise keep a Shift key or a button
-// down for all others, until its connection ends.
+// down for all others, until its connection ends. The client's own event tells the guest: one of
+// another client's pointer would have no position, and could go to another mouse of the guest.
 void ReleaseElsewhere(const VNCBackend* backend, MKSInputSource* VNCBackend::*kind,
                       uint32_t usage) {
     for (const auto& other : backends) {
-        MKSInputSource* const source = (*other).*kind;
-        if (other.get() != backend && MKSInputState_FindEntry(source->pending, usage) != nullptr) {
-            MKSInputState_RemoveIf(
-                &source->pending, [=](const MKSInputEntry& entry) { return entry.usage == usage; });
-            MKSInputSource_Commit(source);
+        if (other.get() != backend) {
+            MKSInputSource_Forget((*other).*kind, usage);
         }
     }
 }
