@@ -600,10 +600,10 @@ bool SnapshotQEV_CancelConsolidateIfRunning() {
 }
 
 void SnapshotQEVInterruptConsolidation() {
-    if (current != nullptr && !current->cancelled) {
-        current->interrupted = true;
+    if (SnapshotQEV_IsConsolidating()) {
+        current->interrupted |= !current->cancelled;
+        SnapshotQEV_ConsolidateCancel();
     }
-    SnapshotQEV_CancelConsolidateIfRunning();
 }
 
 bool SnapshotQEV_StunNotifier(CheckpointOperation operation) {
