@@ -401,7 +401,9 @@ void ReportFailure(const AHCICommand& command) {
             "AHCI: sata%d:%d: NCQ Command (0x%x) failed. Posted sync Msg and halted the port.\n",
             adapter, port->number, command.ataCommand);
     } else {
-        AHCIPostErrorD2H(port, kATAErrorTK0NF);
+        // Drivers repeat a command after any other error than one of the medium.
+        const bool isFinal = SCSICdb_DecodeSense(command.Sense()).key == SCSI_KEY_HARDWARE_ERROR;
+        AHCIPostErrorD2H(port, isFinal ? kATAErrorUNC : kATAErrorTK0NF);
         GUEST_LOG("AHCI: sata%d:%d: Non-NCQ Command (0x%x) failed. Halted the port.\n", adapter,
                   port->number, command.ataCommand);
     }

@@ -14,6 +14,7 @@
 #include "devices/pci/testing/pciGuest.h"
 #include "lib/hostPower/battery.h"
 #include "lib/string/str.h"
+#include "qev/calls/mainMem.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/memory/numa.h"
 #include "vmcore/cpu/cpuid.h"
@@ -212,6 +213,7 @@ TEST_F(HotPlug, MemoryRequestsAreChecked) {
     ASSERT_EQ(actions.size(), 1u);
     EXPECT_EQ(actions[0].text, "+memory");
     EXPECT_EQ(ConfigDB_GetInt32(0, "memsize"), 16000);
+    MainMem_SetSizeMB(16000);  // of a machine that couldn't resume with it
     actions[0].done(actions[0].data, HOTPLUG_FAILED);
     EXPECT_EQ(ConfigDB_GetInt32(0, "memsize"), 1000);
 

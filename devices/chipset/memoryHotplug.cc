@@ -145,10 +145,11 @@ void Configure(uint32_t sizeMB) {
     QEVVmdb_LoadConfig();
 }
 
-void HotAddDone(void*, int status) {
+// A machine that couldn't resume has no size of its own when the addition is taken back.
+void HotAddDone(void* oldSizeMB, int status) {
     if (status < HOTPLUG_DONE) {
         Log("memoryHotplug: Memory addition failed.\n");
-        Configure(MainMem_GetSizeMB());
+        Configure(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(oldSizeMB)));
     }
 }
 
@@ -174,7 +175,8 @@ int Request(int32_t wantedMB, MsgList* messages) {
         return kMemoryHotplugBusy;
     }
     Configure(sizeMB);
-    Devices_QueueHotPlugAction(kHotPlugName, true, HotAddDone, nullptr);
+    Devices_QueueHotPlugAction(kHotPlugName, true, HotAddDone,
+                               reinterpret_cast<void*>(uintptr_t{currentMB}));
     return HOTPLUG_DONE;
 }
 

@@ -147,6 +147,7 @@ struct DiskHandle : Device {
     bool denyAllPartitionAccess = false;
     bool hotRemoveOnFailAllowed = false;
     bool firstWritePending = false;  // the content id must change with the guest's next write
+    bool hasLostWrites = false;      // untold; the guest's next flush fails for that
     std::atomic<bool> dirty = true;  // since the last checkpoint of changed groups
 
     uint32_t numRequests = 0;          // in flight, with flushes
@@ -247,7 +248,9 @@ std::optional<std::string> Disk_GetIdentification(DiskLibHandle* diskLib);
 
 using DiskFilter = std::function<bool(DiskHandle*)>;
 
-void Disk_Close(DiskHandle* disk);  // no request may be in flight
+// No request may be in flight. If what the guest has written since its last flush may be lost, it
+// learns of that by its next one.
+DiskLibError Disk_Close(DiskHandle* disk);
 void Disk_CloseSome(const DiskFilter& filter);
 // Open the hard disks that are closed, up to the first that fails.
 [[nodiscard]] bool Disk_OpenAll(MsgList* messages);
@@ -305,7 +308,11 @@ bool Disk_DrainIOIfSynchronous(DiskHandle* disk);  // false for any other disk
 // exactly once, possibly before this returns; `flushed` is false when they may not. Other requests
 // go on meanwhile.
 using DiskFlushDoneFn = void (*)(bool flushed, void* data);
-void Disk_Flush(DiskHandle* disk, DiskFlushDoneFn done, void* data);
+enum class DiskFlushPurpose {
+    AllWrites,  // the guest's flush, which also fails for writes that were lost earlier
+    OneWrite,   // a failure is told as that write's own, so the next flush fails, too
+};
+void Disk_Flush(DiskHandle* disk, DiskFlushPurpose purpose, DiskFlushDoneFn done, void* data);
 
 // Gives up all of the calling thread's holds on a lock, which may be null, for a scope: around
 // waits for completions, which may need it.

@@ -110,6 +110,9 @@ int32_t MoveHardDisk(CheckpointState* state, void* data) {
         disk->contentID = 0;
     }
     Checkpoint_Bool(state, "isVirtualSSD", &disk->virtualSSD);
+    if (!saving || disk->hasLostWrites) {
+        Checkpoint_Bool(state, "hasLostWrites", &disk->hasLostWrites);
+    }
     if (!MovePacing(state, disk)) {
         return CHECKPOINT_FAILED;
     }

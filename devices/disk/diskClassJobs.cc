@@ -305,6 +305,9 @@ void OnStunnedForShrink(void*, int result) {
         for (DiskHandle* const disk : ListShrinkable(job->label)) {  // one may have gone meanwhile
             job->disks.push_back({disk, disk->name, disk->fileName});
         }
+        if (job->disks.empty()) {
+            job->error = DISKLIB_CANTSHRINK;
+        }
         job->started = true;
     }
     StartShrinkWorker(AdvanceShrink);
@@ -360,11 +363,27 @@ void OnShrinkWorked(void*) {
     StopGuestForShrink(nullptr);
 }
 
+// Cancels what runs on the worker thread, and waits for its end.
+void StopShrinkWorker() {
+    if (shrinkJob == nullptr) {
+        return;
+    }
+    shrinkJob->cancelled = true;
+    if (shrinkJob->worker != nullptr) {
+        // The job may need both for its I/O. A client's operation comes with the devices' lock
+        // held.
+        const DiskLockPause deviceLockPause(Device_GetDefaultLock());
+        const DiskLockPause vmLockPause(VM_GetLock());
+        Worker_WaitGroup(shrinkJob->worker);
+    }
+    shrinkJob->steps.reset();
+}
+
 // Other operations may close the disks or change their chains. A reset doesn't.
 bool GiveWayToStun(CheckpointOperation operation) {
     if (shrinkJob != nullptr && !isStunForShrink && operation != CHECKPOINT_OPERATION_RESET) {
         shrinkJob->error = DiskLib_FirstError(shrinkJob->error, DISKLIB_BUSY);
-        DiskClassStopJobs();
+        StopShrinkWorker();
     }
     return true;
 }
@@ -704,23 +723,15 @@ void DiskClassShrinkForGuest() {
 
 void DiskClassWatchStuns() { Checkpoint_AddStunNotifier(GiveWayToStun); }
 
-void DiskClassStopJobs() {
-    if (shrinkJob == nullptr) {
-        return;
+void DiskClassStopJobsOn(const DiskHandle* disk) {
+    if (shrinkJob != nullptr &&
+        std::ranges::count(shrinkJob->disks, disk, &ShrinkingDisk::handle)) {
+        StopShrinkWorker();
     }
-    shrinkJob->cancelled = true;
-    if (shrinkJob->worker != nullptr) {
-        // The job may need both for its I/O. A client's operation comes with the devices' lock
-        // held.
-        const DiskLockPause deviceLockPause(Device_GetDefaultLock());
-        const DiskLockPause vmLockPause(VM_GetLock());
-        Worker_WaitGroup(shrinkJob->worker);
-    }
-    shrinkJob->steps.reset();
 }
 
 void DiskClassForgetJobs() {
-    DiskClassStopJobs();
+    StopShrinkWorker();
     if (shrinkJob != nullptr) {
         Worker_FreeGroup(shrinkJob->worker);
         for (const PollCallbackFn function : {OnShrinkAdvanced, OnShrinkWorked}) {

@@ -35,9 +35,21 @@ void Disk_CloseSome(const DiskFilter& filter) {
     });
 }
 
-void Disk_CloseAll() {
+bool Disk_CloseAll(MsgList* messages) {
     Log("Closing all the disks of the VM.\n");
-    Disk_CloseSome(Any);
+    bool closed = true;
+    Disk_ForEach([&](DiskHandle* disk) {
+        const std::string path = disk->fileName;
+        if (const DiskLibError error = Disk_Close(disk); DiskLib_Failed(error)) {
+            closed = false;
+            MsgList_Append(messages,
+                           "@&!*@*@(msg.disk.lostWrites)What the guest has written to the disk "
+                           "'%s' could not be saved: %s.\n",
+                           path.c_str(), DiskLib_Err2String(error));
+        }
+        return true;
+    });
+    return closed;
 }
 
 bool Disk_OpenSome(const DiskFilter& filter, MsgList* messages) {

@@ -82,8 +82,8 @@ void DiskCatchUpGuestClock();
 // failures.
 void DiskClassShrinkForGuest();
 void DiskClassWatchStuns();  // at each power-on: a shrink gives way to other operations
-// Cancels what runs on worker threads, and waits for its end: before a disk powers off.
-void DiskClassStopJobs();
+// Cancels what runs on worker threads for the disk, and waits for its end: before it powers off.
+void DiskClassStopJobsOn(const DiskHandle* disk);
 void DiskClassForgetJobs();  // the machine has powered off
 
 // ---- diskPower.cc ----

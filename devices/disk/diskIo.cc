@@ -174,6 +174,7 @@ WorkerGroup* flushers;  // guarded by the VM lock; null before the first flush
 
 struct DiskFlush {
     DiskHandle* disk;
+    DiskFlushPurpose purpose;
     DiskFlushDoneFn done;
     void* data;
     DiskLibError error = DISKLIB_SUCCESS;
@@ -181,7 +182,7 @@ struct DiskFlush {
 
 void SyncDisk(void* data) {
     auto* const flush = static_cast<DiskFlush*>(data);
-    flush->error = DiskLib_Sync(flush->disk->diskLib);
+    flush->error = DiskLib_FirstError(flush->error, DiskLib_Sync(flush->disk->diskLib));
 }
 
 void DiskFlushDone(void* data) {
@@ -189,6 +190,8 @@ void DiskFlushDone(void* data) {
     if (DiskLib_Failed(flush->error)) {
         GUEST_LOG("DISK: Flushing '%s' failed: %s (%d)\n", flush->disk->name.c_str(),
                   DiskLib_Err2String(flush->error), flush->error);
+        flush->disk->hasLostWrites |= flush->purpose == DiskFlushPurpose::OneWrite;
+        flush->disk->dirty = true;
     }
     flush->disk->numRequests--;
     flush->done(!DiskLib_Failed(flush->error), flush->data);
@@ -263,8 +266,11 @@ bool Disk_DrainIO(DiskHandle* disk) {
 
 bool Disk_DrainIOIfSynchronous(DiskHandle* disk) { return disk->synchronous && Disk_DrainIO(disk); }
 
-void Disk_Flush(DiskHandle* disk, DiskFlushDoneFn done, void* data) {
-    auto* const flush = new DiskFlush{disk, done, data};
+void Disk_Flush(DiskHandle* disk, DiskFlushPurpose purpose, DiskFlushDoneFn done, void* data) {
+    auto* const flush = new DiskFlush{disk, purpose, done, data};
+    if (purpose == DiskFlushPurpose::AllWrites && std::exchange(disk->hasLostWrites, false)) {
+        flush->error = DiskLib_MakeErrorFromErrno(EIO);
+    }
     disk->numRequests++;
     if (disk->synchronous) {
         SyncDisk(flush);

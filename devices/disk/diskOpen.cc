@@ -526,9 +526,9 @@ void DiskAutoDetectVirtualSSD(DiskHandle* disk) {
     }
 }
 
-void Disk_Close(DiskHandle* disk) {
+DiskLibError Disk_Close(DiskHandle* disk) {
     if (!Disk_IsOpen(disk)) {
-        return;
+        return DISKLIB_SUCCESS;
     }
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING) {
         const DiskLibError error = DiskLib_GetCID(disk->diskLib, &disk->contentID);
@@ -539,11 +539,16 @@ void Disk_Close(DiskHandle* disk) {
     }
     Log("Closing disk '%s'\n", disk->name.c_str());
     DiskUpdateChangeTracking(disk);
-    const DiskLibError error = DiskLib_Close(std::exchange(disk->diskLib, nullptr));
+    // After this, closing writes nothing but the disk's own records.
+    const DiskLibError syncError = DiskLib_Sync(disk->diskLib);
+    disk->hasLostWrites |= DiskLib_Failed(syncError);
+    const DiskLibError error =
+        DiskLib_FirstError(syncError, DiskLib_Close(std::exchange(disk->diskLib, nullptr)));
     if (DiskLib_Failed(error)) {
         Warning("DISK: Failed to close '%s': %s (%d).\n", disk->fileName.c_str(),
                 DiskLib_Err2String(error), error);
     }
     disk->fileName.clear();
     disk->dirty = true;
+    return error;
 }

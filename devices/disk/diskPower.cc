@@ -87,7 +87,7 @@ void CloseForGood(DiskHandle* disk) {
 
 void PowerOffDisk(Device* device) {
     auto* const disk = static_cast<DiskHandle*>(device);
-    DiskClassStopJobs();
+    DiskClassStopJobsOn(disk);
     HBACommon_DetachDisk(disk);
     if (Disk_IsOpen(disk) || Disk_IsCDROM(disk)) {
         const int status = VUI_AddStatusMessage(

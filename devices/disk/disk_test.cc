@@ -1,4 +1,9 @@
 // Opening the machine's disks, and what becomes of what the guest writes.
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <deque>
 #include <filesystem>
@@ -33,6 +38,17 @@ void Util_SleepUsec(uint64_t timeUs) {
     }
 }
 
+constexpr int kAllSyncs = 1 << 30;
+static std::atomic<int> syncsLeft = kAllSyncs;  // until they fail
+#define SYNC(name)                                                                           \
+    int name(int fd) {                                                                       \
+        static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \
+        errno = EIO;                                                                         \
+        return --syncsLeft < 0 ? -1 : real(fd);                                              \
+    }
+SYNC(fsync)
+SYNC(fdatasync)
+
 namespace {
 
 using namespace storageGuest;
@@ -42,7 +58,8 @@ class Disks : public Guest {
     std::string Settings(const std::string& more = "") {
         return "sata0.present = TRUE\n" + Disk("sata0:0") + more;
     }
-    static DiskIOStatus Transfer(bool read, uint64_t sector, Bytes* bytes) {
+    // With the VM lock. `result` is there after Flush.
+    static void StartTransfer(bool read, uint64_t sector, Bytes* bytes, DiskIOStatus* result) {
         iovec entry = {bytes->data(), bytes->size()};
         IOVector vector = {};
         vector.startSector = sector;
@@ -51,18 +68,25 @@ class Disks : public Guest {
         vector.numEntries = 1;
         vector.read = read;
         vector.entries = &entry;
+        Disk_RWv(
+            Disk_HandleLookupFromName("SATA0:0"), vector, nullptr,
+            [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
+            result);
+    }
+    static bool Flush(DiskFlushPurpose purpose = DiskFlushPurpose::AllWrites) {
+        DiskHandle* const disk = Disk_HandleLookupFromName("SATA0:0");
+        bool flushed = false;
+        Disk_Flush(
+            disk, purpose, [](bool done, void* data) { *static_cast<bool*>(data) = done; },
+            &flushed);
+        Disk_DrainIO(disk);
+        return flushed;
+    }
+    static DiskIOStatus Transfer(bool read, uint64_t sector, Bytes* bytes) {
         DiskIOStatus result = {};
         Locked([&] {
-            DiskHandle* const disk = Disk_HandleLookupFromName("SATA0:0");
-            Disk_RWv(
-                disk, vector, nullptr,
-                [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
-                &result);
-            bool flushed = false;
-            Disk_Flush(
-                disk, [](bool done, void* data) { *static_cast<bool*>(data) = done; }, &flushed);
-            Disk_DrainIO(disk);
-            EXPECT_TRUE(flushed);
+            StartTransfer(read, sector, bytes, &result);
+            EXPECT_TRUE(Flush());
         });
         return result;
     }
@@ -166,6 +190,47 @@ TEST_F(Disks, StopThePowerOnWhenTheyCannotBeOpened) {
         EXPECT_FALSE(TryStart(Settings(more))) << more;
     }
     EXPECT_TRUE(TryStart(Settings()));
+}
+
+// A host tells one sync of what it couldn't write, and the next one succeeds.
+TEST_F(Disks, TellTheGuestOfWritesThatWereLostWhenTheyWereClosed) {
+    Start(Settings());
+    Locked([&] {
+        Bytes bytes(1024, 0x5A);
+        // The second sync is for the disk's own records, and not for the guest.
+        for (const int numSyncs : {kAllSyncs, 0, 1}) {
+            SCOPED_TRACE(numSyncs);
+            const bool fails = numSyncs != kAllSyncs;
+            DiskIOStatus result = {};
+            StartTransfer(false, 20, &bytes, &result);
+            Disk_DrainIO(Disk_HandleLookupFromName("sata0:0"));
+            EXPECT_EQ(result, DISK_IO_SUCCESS);
+            MsgList messages;
+            syncsLeft = numSyncs;
+            EXPECT_EQ(Disk_CloseAll(&messages), !fails);
+            syncsLeft = kAllSyncs;
+            EXPECT_EQ(MsgList_ToString(messages),
+                      fails ? "What the guest has written to the disk '" + Path("sata0-0.vuvu") +
+                                  "' could not be saved: Input/output error.\n"
+                            : "");
+            ASSERT_TRUE(Disk_OpenAll(&messages));
+            EXPECT_EQ(Flush(), numSyncs != 0);
+            EXPECT_TRUE(Flush());
+        }
+    });
+}
+
+// The host doesn't say which writes it has lost.
+TEST_F(Disks, TellAFlushOfWhatWasLostWithAWriteThroughTheCache) {
+    Start(Settings());
+    Locked([&] {
+        syncsLeft = 0;
+        EXPECT_FALSE(Flush(DiskFlushPurpose::OneWrite));
+        syncsLeft = kAllSyncs;
+        EXPECT_TRUE(Flush(DiskFlushPurpose::OneWrite));
+        EXPECT_FALSE(Flush());
+        EXPECT_TRUE(Flush());
+    });
 }
 
 // The host fails that many transfers, and the user has the same answer to every question.

@@ -165,7 +165,8 @@ bool NVMEController::BuildSGList(SCSICommand* command) {
 
 void NVMEController::Complete(SCSICommand* command) { End(shared, command, NVME_SUCCESS); }
 void NVMEController::CompleteWithError(SCSICommand* command) {
-    End(shared, command, NVME_TRANSFER_ERROR);
+    const bool isFinal = SCSICdb_DecodeSense(command->Sense()).key == SCSI_KEY_HARDWARE_ERROR;
+    End(shared, command, isFinal ? NVME_FLUSH_FAILED : NVME_TRANSFER_ERROR);
 }
 void NVMEController::Aborted(SCSICommand* command) { End(shared, command, NVME_ABORT_REQUESTED); }
 void NVMEController::Flushed(SCSICommand* command) { DeleteCommand(command); }

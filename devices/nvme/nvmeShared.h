@@ -60,6 +60,7 @@ enum NVMEStatus : uint16_t {
     NVME_INVALID_VECTOR = 0x108,
     NVME_INVALID_LOG_PAGE = 0x109,
     NVME_QUEUE_IN_USE = 0x10C,
+    NVME_FLUSH_FAILED = 0x4280,  // a write fault, and the bit "do not retry"
 };
 
 struct NVMECompletion {

@@ -16,6 +16,7 @@
 #include "lib/scsiCdb/scsiCdb.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "qev/checkpoint/checkpoint.h"
 
 namespace {
 
@@ -85,12 +86,21 @@ bool CheckSharing(const std::string& name, uint32_t adapterIndex) {
     return true;
 }
 
+// The host tells of lost writes once: the next flush succeeds without them. So the guest's driver
+// must not repeat this one, as it does after most errors, but pass the failure on. Controllers that
+// aren't SCSI know it by its key.
+constexpr SCSISense kSenseFlushFailed = {SCSI_KEY_HARDWARE_ERROR, 0x0C, 0};
+
 void SCSIDiskFlushDone(bool flushed, void* data) {
     auto* const command = static_cast<SCSICommand*>(data);
     if (flushed) {
         SCSI_SetGood(command);
     } else {
-        SCSI_SetSense(command, kSenseWriteError);
+        SCSI_SetSense(command, kSenseFlushFailed);
+        // A guest that aborts the command or resets the disk doesn't look at the answer.
+        const SCSIDevice& device = *command->device;
+        device.disk->hasLostWrites |=
+            device.holds != 0 && Checkpoint_GetMode() != CHECKPOINT_MODE_STUNNING;
     }
     SCSIDevice_Finish(command);
 }
@@ -106,7 +116,8 @@ void SCSIDiskRWDone(DiskIOStatus status, void* data) {
     if (status == DISK_IO_SUCCESS) {
         command->residual = 0;  // HBAHosted_PreIo has cut the buffers to the sectors
         if (MustReachMedium(*command)) {
-            return Disk_Flush(command->device->disk, SCSIDiskFlushDone, command);
+            return Disk_Flush(command->device->disk, DiskFlushPurpose::OneWrite, SCSIDiskFlushDone,
+                              command);
         }
         SCSI_SetGood(command);
     } else {
@@ -388,7 +399,7 @@ void SCSIDisk::CommandScheduled(const SCSICommand& command) {
 
 void SCSIDisk::Execute(SCSICommand* command) {
     if (command->Opcode() == SCSI_SYNCHRONIZE_CACHE) {
-        return Disk_Flush(disk, SCSIDiskFlushDone, command);
+        return Disk_Flush(disk, DiskFlushPurpose::AllWrites, SCSIDiskFlushDone, command);
     }
     if (IsVerify(command->Opcode())) {
         if (StartVerify(command)) {

@@ -93,7 +93,10 @@ bool EndTransfer(const VIDEUnit& unit, VIDERule rule, int32_t result) {
 
 void EndNonData(VIDEDrive* drive, int32_t result) {
     if (result != VIDE_SUCCESS) {
-        VIDESharedFail(drive, kATAErrorABRT);
+        // Drivers repeat a flush after any other error than one of the medium.
+        const bool isFlush =
+            drive->command == ATA_FLUSH_CACHE || drive->command == ATA_FLUSH_CACHE_EXT;
+        VIDESharedFail(drive, isFlush && !drive->IsATAPI() ? kATAErrorUNC : kATAErrorABRT);
     } else if (drive->command == ATA_IDENTIFY || drive->command == ATA_IDENTIFY_PACKET) {
         drive->status = kVIDEStatusData;
     } else {

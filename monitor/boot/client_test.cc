@@ -1,6 +1,7 @@
 // The example's client, which knows nothing but the messages that the build writes, controls a real
 // machine.
 #include <gmock/gmock.h>
+#include <gtest/gtest-spi.h>
 
 #include "monitor/boot/testing/realMachine.h"
 
@@ -41,6 +42,32 @@ TEST(Client, ControlsAMachine) {
     ASSERT_TRUE(machine.Start());
     EXPECT_THAT(run("PowerState"), Optional(HasSubstr("powerState: 2\n")));
     EXPECT_TRUE(run("PowerState.PowerOff"));
+    EXPECT_EQ(machine.Wait(), 0);
+}
+
+// A hot plug has the machine take up its settings.
+TEST(Client, KeepsAMachineThatCantResumeWithItsSettings) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    RealMachine machine("memsize = 256\nmem.hotadd = TRUE\n");
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    EXPECT_TRUE(machine.Ask("ConfigParams.SetEntry name=guestOS value=none"));
+    testing::TestPartResultArray refusals;
+    {
+        const testing::ScopedFakeTestPartResultReporter reporter(&refusals);
+        machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
+    }
+    ASSERT_GT(refusals.size(), 0);
+    EXPECT_THAT(refusals.GetTestPartResult(0).message(), HasSubstr("Hot-add of 'memory' failed."));
+    const std::optional<size_t> end = machine.AwaitLog("have their old values again: guestOS.");
+    ASSERT_TRUE(end && machine.AwaitLog("Resumed listening for new Zorad connections", *end));
+    EXPECT_THAT(machine.Ask("Chipset"), Optional(HasSubstr("memorySize: 256\n")));
+    EXPECT_THAT(
+        RunOnHost("cat " + machine.Path("vm.qev")),
+        Optional(AllOf(HasSubstr("guestOS = \"debian10-64\""), HasSubstr("memsize = \"256\""))));
+    EXPECT_TRUE(machine.Ask("PowerState.PowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
 }
 

@@ -558,8 +558,8 @@ SLOW(pwrite64, const void *, size_t)
 SLOW(pwritev64, const struct iovec *, int)
 )";
 
-// In the middle of the copy, one disk is unplugged, and a snapshot gives the other a new link. A
-// disk that can't be opened is plugged in meanwhile.
+// In the middle of the copy, one disk is unplugged, the other's sharing is to change, and a
+// snapshot gives it a new link. A disk that can't be opened stops nothing.
 TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
     for (const std::string& obstacle :
@@ -596,6 +596,8 @@ TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     interrupt("sata0:1", "data.vuvu", [&] {
         EXPECT_THAT(guest.Ask("Disk.SetPresent deviceLabel=sata0:3 present=true 2>&1 || true"),
                     Optional(HasSubstr("cannot find the virtual disk")));
+        EXPECT_TRUE(std::filesystem::exists(guest.Path("data.vuvu-dfgshkgrw-tmp")));
+        EXPECT_TRUE(guest.Ask("Disk.SetSharing deviceLabel=sata0:1"));
     });
     interrupt("sata0:1", "data.vuvu",
               [&] { EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during")); });

@@ -6,9 +6,12 @@
 #include <optional>
 
 #include "lib/dict/dictionary.h"
+#include "lib/user/msgList.h"
 #include "qev/main/device/hotPlug.h"
 
-void Disk_CloseAll();
+// False, with messages (may be null), when the host couldn't save what the guest has written. The
+// guest learns of that by its next flush.
+bool Disk_CloseAll(MsgList* messages = nullptr);
 // Whether the closed hard disks can't be opened for lack of space: their locks are files. Where the
 // host has little of it, opens those that can be. While the machine is stunned.
 bool Disk_AwaitsSpace();

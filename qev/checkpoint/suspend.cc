@@ -110,7 +110,11 @@ SuspendError ErrorOfFile(ObjLibError error) {
 SuspendError Save(const Request& request) {
     const bool cancellable =
         (request.flags & (CHECKPOINT_SUSPEND_FAST | CHECKPOINT_SUSPEND_NOT_CANCELLABLE)) == 0;
-    Disk_CloseAll();
+    MsgList messages;
+    if (!Disk_CloseAll(&messages)) {
+        Msg_AppendMsgList(messages);
+        return SUSPEND_E_CHECKPOINT;
+    }
     uint64_t ioError;
     const int32_t result = Checkpoint_Save({.path = request.path,
                                             .flags = cancellable ? CHECKPOINT_SAVE_CANCELLABLE : 0u,

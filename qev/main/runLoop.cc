@@ -23,6 +23,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/commandLine.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configParams.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/host/host.h"
@@ -199,30 +200,32 @@ bool PowerOnMachine(bool afterReset) {
     return ok && Checkpoint_FinishPowerOn();
 }
 
-// A device that was added to the running machine must not take it down: true when it can resume
-// without.
-bool GiveUpHotPlug() {
+// A device that was added to the running machine must not take it down, nor must a setting that a
+// client has changed: true when it can resume without.
+bool GiveUpChanges() {
     const RecLockScope lock(VM_GetLock());
-    return Devices_GiveUpHotPlug() && Checkpoint_ResumeAgain();
+    return (Devices_GiveUpHotPlug() || ConfigParams_TakeBackChanges()) && Checkpoint_ResumeAgain();
 }
 
 // False when no machine came up; the user has been told why.
 bool QEV_PowerOn(bool afterReset) {
     Warning("PowerOn\n");
     enableIdleExit = true;
+    const bool resumes = afterReset && Checkpoint_IsSuspendResumeActive();
     // A restart must not lose a running machine to a client that has connected meanwhile. Hot plug
     // restarts it, too.
     if ((afterReset || CheckUIBuild()) && CheckNesting() && CheckWorkingDirectory()) {
         Host_PlaceProcess();
         VUIPublishConfig();
         if (PowerOnMachine(afterReset)) {
+            ConfigParams_KeepChanges();
             WriteCleanShutdown(false);
             if (afterReset) {
                 VMAutomation_ReportResetPowerOn();
             }
             return true;
         }
-        if (afterReset && GiveUpHotPlug()) {
+        if (resumes && GiveUpChanges()) {
             theCurrentVM->restartPending = true;
             theCurrentVM->runState = VM_STOPPED;
             DestroyVM();

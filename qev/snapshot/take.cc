@@ -326,11 +326,12 @@ SnapshotError TakeWithState(Request* request, bool* lazy) {
     SnapshotError error = SaveState(request, &result);
     *lazy = result == CHECKPOINT_LAZY;
     if (!error.Failed()) {
-        Disk_CloseAll();
-        error =
-            Snapshot_TakeEnd(machine, request->take,
-                             *lazy ? SnapshotStateFile::StillWritten : SnapshotStateFile::Complete,
-                             &request->messages);
+        error = !Disk_CloseAll(&request->messages)
+                    ? SnapshotError{SNAPSHOT_E_CHECKPOINT}
+                    : Snapshot_TakeEnd(
+                          machine, request->take,
+                          *lazy ? SnapshotStateFile::StillWritten : SnapshotStateFile::Complete,
+                          &request->messages);
         if (error.Failed()) {
             Checkpoint_AbortGroups();
         }
@@ -352,7 +353,9 @@ SnapshotError Take(Request* request, bool* lazy) {
     if (request->Has(SNAPSHOT_QEV_DEVICE_STATE)) {
         return TakeWithState(request, lazy);
     }
-    Disk_CloseAll();
+    if (!Disk_CloseAll(&request->messages)) {
+        return {SNAPSHOT_E_CHECKPOINT};
+    }
     SNAPSHOT_TRY(Snapshot_Take(SnapshotQEV_GetMachine(), request->info, request->takeFlags,
                                &request->take.uid, &request->messages));
     if (request->Has(SNAPSHOT_QEV_QUIESCED)) {

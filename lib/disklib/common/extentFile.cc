@@ -1,6 +1,7 @@
 #include "lib/disklib/common/extentFile.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 #include "lib/disklib/encryptedIO.h"
@@ -259,9 +260,16 @@ DiskLibError ExtentFile_SetIOMode(DiskExtent* extent, uint32_t mode) {
 
 DiskLibError ExtentFile_Sync(DiskExtent* extent) {
     const FileExtent& file = AsFile(extent);
-    return file.IsReadOnly() || file.IsForInfoOnly()
-               ? DISKLIB_SUCCESS
-               : DiskLib_MakeErrorFromObjLib(ObjLib_Sync(file.object.Get()));
+    if (file.IsReadOnly() || file.IsForInfoOnly()) {
+        return DISKLIB_SUCCESS;
+    }
+    // The host tells only one of the syncs that run side by side of what it has lost.
+    uint64_t failedBefore = 0, failedAfter = 0;
+    static_cast<void>(ObjLib_CountFailedSyncs(file.object.Get(), &failedBefore));
+    const DiskLibError error = DiskLib_MakeErrorFromObjLib(ObjLib_Sync(file.object.Get()));
+    static_cast<void>(ObjLib_CountFailedSyncs(file.object.Get(), &failedAfter));
+    return DiskLib_FirstError(
+        error, failedBefore == failedAfter ? DISKLIB_SUCCESS : DiskLib_MakeErrorFromErrno(EIO));
 }
 
 DiskLibError ExtentFile_GetSizeInfo(DiskExtent* extent, DiskExtentSizeInfo* sizes) {

@@ -821,6 +821,18 @@ TEST_F(ExtentTest, AFlatFileGrowsWithoutLosingDataAndIsRestoredOnCancel) {
     EXPECT_TRUE(File() == before);
 }
 
+// The host tells only one of them.
+TEST_F(ExtentTest, FlushesOfAFlatFileThatRunSideBySideFailTogether) {
+    Create({.kind = EXTENT_FLAT, .length = 1000});
+    ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+    store->duringSync = [&] {
+        store->FailCall(1, EIO);
+        EXPECT_TRUE(DiskLib_Failed(DiskExtent_Sync(disk.extent.get())));
+    };
+    EXPECT_TRUE(DiskLib_Failed(DiskExtent_Sync(disk.extent.get())));
+    EXPECT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
+}
+
 TEST_F(ExtentTest, AZeroExtentDropsWrites) {
     disk.params = {.numSectors = 4, .kind = EXTENT_ZERO};
     ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);

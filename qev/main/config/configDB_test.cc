@@ -1,5 +1,6 @@
 // The layered configuration on the files of a pretended host.
 #include "qev/main/config/configLayers.h"
+#include "qev/main/config/configParams.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -485,6 +486,29 @@ TEST_F(ConfigDB, KeepsDataKeysFromClients) {
     EXPECT_THAT(Msg_TakeText(), HasSubstr("invalid arguments"));
     EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "a", std::nullopt));
     EXPECT_THAT(Saved(), Not(HasSubstr("a = \"1\"\n")));
+}
+
+TEST_F(ConfigDB, TakesBackWhatClientsHaveChanged) {
+    const std::string original = "config.version = 8\nguestOS = \"a\"\ndisk = \"1\"\n";
+    ASSERT_TRUE(Load(original));
+    const auto set = [](const char* name, const std::optional<std::string>& value) {
+        EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, name, value));
+    };
+    set("kept", "1");
+    ConfigParams_KeepChanges();
+    EXPECT_FALSE(ConfigParams_TakeBackChanges());
+    set("guestOS", "b");
+    set("GUESTOS", "c");
+    set("new", "1");
+    EXPECT_TRUE(_zoradvtable_ConfigParams.SetVolatileEntry.sync(nullptr, "kept", std::nullopt));
+    set("disk", "2");
+    ConfigDB_SetString("3", "disk");  // a snapshot's, say, without which the disk would be damaged
+    EXPECT_TRUE(ConfigParams_TakeBackChanges());
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "guestOS"), "a");
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "new"), std::nullopt);
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "kept"), "1");
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "disk"), "3");
+    EXPECT_FALSE(ConfigParams_TakeBackChanges());
 }
 
 TEST_F(ConfigDB, ReadsPreferences) {

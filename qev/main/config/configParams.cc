@@ -1,10 +1,14 @@
 #include "qev/main/config/configParams.h"
 
+#include <algorithm>
 #include <atomic>
+#include <utility>
+#include <vector>
 
 #include "lib/log/log.h"
 #include "lib/poll/poll.h"
 #include "lib/snapshot/snapshot.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
@@ -59,37 +63,78 @@ bool CheckName(const std::string& name) {
     });
 }
 
+CfgSection SectionOf(const std::string& name) { return Snapshot_GetConfigKeySection(name); }
+
+// Empty when the machine's file lacks the entry.
+Text ReadFromFile(const std::string& name) {
+    const ExclLockScope lock(ConfigDBLock());
+    Dictionary* config = Dictionaries[static_cast<int>(ConfigLayer::Config)];
+    return config == nullptr || Dictionary_NotSet(config, name)
+               ? std::nullopt
+               : Dictionary_GetAsStringEx(config, SectionOf(name), name);
+}
+
+// Removes the entry when there is no value.
+bool WriteToFile(const std::string& name, const Text& value) {
+    if (!value) {
+        ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
+        return true;
+    }
+    const DictionaryValue text = DictionaryValue::Text(value->c_str());
+    MsgList messages;
+    {
+        const ExclLockScope lock(ConfigDBLock());
+        Dictionary* config = Dictionaries[static_cast<int>(ConfigLayer::Config)];
+        if (config != nullptr) {
+            DictionarySetEx(config, text, SectionOf(name), name, &messages);
+            Dictionary_Touch(config, name);
+        }
+    }
+    ConfigDBLogSetting(name, text);
+    Msg_AppendMsgList(messages);
+    return !MsgList_HasMsg(messages);
+}
+
+// What clients have changed in the machine's file since the last power-on, with one entry a name.
+struct Change {
+    std::string name;
+    Text before;
+    Text after;
+};
+std::vector<Change> changes;  // on the main thread
+
+void NoteChange(const std::string& name, const Text& before) {
+    const Text after = ReadFromFile(name);
+    if (after == before || Dictionary_IsSecretName(name)) {
+        return;
+    }
+    const auto known = std::ranges::find_if(
+        changes, [&](const Change& change) { return StrUtil_EqualsNoCase(change.name, name); });
+    if (known == changes.end()) {
+        changes.push_back({name, before, after});
+    } else if (known->after == before) {
+        known->after = after;
+    } else {  // the machine itself has changed it in between
+        *known = {name, before, after};
+    }
+}
+
 // Sets an entry of the machine's file, or removes it.
-bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& valueArgument) {
+bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& value) {
     const std::string name = nameArgument.value_or("");
-    const char* const value = valueArgument ? valueArgument->c_str() : nullptr;
     if (!CheckName(name)) {
         return false;
     }
-    if (value != nullptr && !ConfigCheck_ValidateEntry(name, value)) {
+    if (value && !ConfigCheck_ValidateEntry(name, *value)) {
         Log("%s: Cannot make config edit %s=\"%s\"\n", "ConfigDBZoradSetEntry", name.c_str(),
-            Dictionary_IsSecretName(name) ? "<not printed>" : value);
+            Dictionary_IsSecretName(name) ? "<not printed>" : value->c_str());
         return false;
     }
-    if (value == nullptr) {
-        ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
-    } else {
-        const DictionaryValue text = DictionaryValue::Text(value);
-        MsgList messages;
-        {
-            const ExclLockScope lock(ConfigDBLock());
-            Dictionary* config = Dictionaries[static_cast<int>(ConfigLayer::Config)];
-            if (config != nullptr) {
-                DictionarySetEx(config, text, Snapshot_GetConfigKeySection(name), name, &messages);
-                Dictionary_Touch(config, name);
-            }
-        }
-        ConfigDBLogSetting(name, text);
-        if (MsgList_HasMsg(messages)) {
-            Msg_AppendMsgList(messages);
-            return false;
-        }
+    const Text before = ReadFromFile(name);
+    if (!WriteToFile(name, value)) {
+        return false;
     }
+    NoteChange(name, before);
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
     return true;
@@ -101,6 +146,7 @@ bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text
     if (!CheckName(name)) {
         return false;
     }
+    const Text before = ReadFromFile(name);
     if (value) {
         ConfigDB_SetAny(*value, name);
     } else {
@@ -110,6 +156,7 @@ bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text
             ConfigParams_Refresh();
         }
     }
+    NoteChange(name, before);
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
     return true;
@@ -145,4 +192,25 @@ void ConfigParams_Refresh() {
         };
         (void)Poll_CallbackRTime(publish, nullptr, 0, false, nullptr);
     }
+}
+
+void ConfigParams_KeepChanges() { changes.clear(); }
+
+bool ConfigParams_TakeBackChanges() {
+    std::string names;
+    for (const Change& change : std::exchange(changes, {})) {
+        if (ReadFromFile(change.name) == change.after && WriteToFile(change.name, change.before)) {
+            names += (names.empty() ? "" : ", ") + change.name;
+        }
+    }
+    if (names.empty()) {
+        return false;
+    }
+    ConfigDB_WriteConfig();
+    QEVVmdb_LoadConfig();
+    Msg_AppendAndPost(MsgSeverity::Warning,
+                      "@&!*@*@(msg.config.takenBack)The running virtual machine can't go on with "
+                      "its new settings. These have their old values again: %s.\n",
+                      names.c_str());
+    return true;
 }

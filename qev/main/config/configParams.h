@@ -8,3 +8,12 @@
 void ConfigParams_Register();
 // Publishes the fields, soon, if a client has asked for them since the module was registered.
 void ConfigParams_Refresh();
+
+// A machine that is suspended and resumed within its process, as for a hot plug, takes up what
+// clients have set meanwhile, and can't resume with some of it.
+//
+// Gives the entries of the machine's file that clients have changed by name since the last
+// power-on their old values, but for those that have been changed again by others, and tells the
+// user. False when there are none. Main thread, with the VM lock.
+bool ConfigParams_TakeBackChanges();
+void ConfigParams_KeepChanges();  // the machine has powered on with them
