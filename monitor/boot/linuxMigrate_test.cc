@@ -237,6 +237,7 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     ASSERT_TRUE(first.Start() && first.Expect("No drive can boot."));
 
     EXPECT_THAT(Ask(first, "Migrate.PrepareSource " + Spec()), HasSubstr("done"));
+    EXPECT_THAT(Ask(first, "Snapshot.Consolidate"), HasSubstr("while a migration is in progress"));
     EXPECT_THAT(Ask(first, "Migrate.Cancel"), HasSubstr("done"));
     CopyConfiguration(first, second);
     std::future<std::string> received = AskToReceive(&second);

@@ -1,4 +1,5 @@
 // A real machine, driven by a client in another language that knows nothing but the messages.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -8,6 +9,9 @@
 #include "qev/automation/automationInt.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+
+using testing::HasSubstr;
+using testing::Not;
 
 static std::string configPath;
 std::optional<std::string> ConfigDB_GetConfigFilePath() { return configPath; }
@@ -71,18 +75,52 @@ int fsync(int fd) { return Sync("fsync", fd); }
 int fdatasync(int fd) { return Sync("fdatasync", fd); }
 )";
 
-TEST(AutomationProcess, AnswersWhoeverWaitsForASnapshotsMemory) {
-    const std::string obstacle = RealMachine::GetPreloadObstacle();
-    if (geteuid() != 0 || !obstacle.empty()) {
-        GTEST_SKIP() << (obstacle.empty() ? "only root's machines have a directory for clients"
-                                          : obstacle);
+class SlowSnapshots : public testing::Test {
+  protected:
+    void SetUp() override {
+        const std::string obstacle = RealMachine::GetPreloadObstacle();
+        if (geteuid() != 0 || !obstacle.empty()) {
+            GTEST_SKIP() << (obstacle.empty() ? "only root's machines have a directory for clients"
+                                              : obstacle);
+        }
+        ASSERT_TRUE(machine_.MakeDisk("data.vuvu", 8));
+        ASSERT_TRUE(machine_.Preload(kSlowSync) && machine_.Start());
+        ASSERT_TRUE(machine_.Expect("No drive can boot."));
     }
-    RealMachine machine("memsize = \"64\"\npciBridge0.present = \"TRUE\"\n");
-    ASSERT_TRUE(machine.Preload(kSlowSync) && machine.Start());
-    ASSERT_TRUE(machine.Expect("No drive can boot."));
-    EXPECT_TRUE(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR
-                          "/qev/automation/testing/automationClient.py " +
-                          machine.Path("vm.qev") + " overlaps_snapshots"));
+    void Run(const std::string& scenario) {
+        EXPECT_TRUE(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR
+                              "/qev/automation/testing/automationClient.py " +
+                              machine_.Path("vm.qev") + " " + scenario));
+    }
+
+    RealMachine machine_{
+        "memsize = \"64\"\npciBridge0.present = \"TRUE\"\nsata0.present = \"TRUE\"\n"
+        "sata0:1.present = \"TRUE\"\nsata0:1.fileName = \"data.vuvu\"\n"};
+};
+
+TEST_F(SlowSnapshots, AnswerWhoeverWaitsForTheirMemory) { Run("overlaps_snapshots"); }
+
+TEST_F(SlowSnapshots, FreezeTheDiskWhileItsLinksAreCombined) {
+    Run("interrupts_a_consolidation");
+    // The guest goes on in the new file, rather than in the snapshot's.
+    const std::string log = machine_.Log();
+    constexpr char kSetting[] = "Setting sata0:1.fileName = \"";
+    const size_t end = log.find("Done with snapshot 'x': 4");
+    const size_t start = log.rfind(kSetting, end);
+    ASSERT_TRUE(start != std::string::npos && end != std::string::npos);
+    const size_t name = start + sizeof kSetting - 1;
+    const std::string file = log.substr(name, log.find('"', name) - name);
+    EXPECT_THAT(log.substr(start, end - start),
+                HasSubstr("Opened \"" + machine_.Path(file) + "\""));
+}
+
+TEST_F(SlowSnapshots, AreCompletedWhileTheGuestRuns) {
+    Run("waits_for_memory");
+    EXPECT_EQ(machine_.Wait(), 0);
+    EXPECT_THAT(machine_.Log(), Not(HasSubstr("Completing pending lazy checkpoint save")));
+    ASSERT_TRUE(machine_.Start());
+    Run("powers_off_before_a_suspend");
+    EXPECT_EQ(machine_.Wait(), 0);
 }
 
 // This process has a client, and the machine moves to another one.

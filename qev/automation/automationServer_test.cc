@@ -144,7 +144,13 @@ TEST_F(AutomationServer, AnswersWhatAPowerOffEnds) {
     EXPECT_EQ(Hear(gone), "");
     EXPECT_EQ(Hear(client), "");
     VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
-    EXPECT_EQ(Hear(client), "3:0 2:3006 1:0 ");
+    EXPECT_EQ(Hear(client), "3:3006 2:3006 1:0 ");
+    Ask(client, JOL_COMMAND_VM_SUSPEND, 3);
+    EXPECT_EQ(Hear(client), "");
+    AppState_Set(AppStateVariable::Checkpoint, APPSTATE_SUSPENDED);
+    VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
+    EXPECT_EQ(Hear(client), "3:0 ");
+    AppState_Set(AppStateVariable::Checkpoint, APPSTATE_NO_CHECKPOINT);
 
     Ask(client, JOL_COMMAND_VM_RESET, 5);
     VMAutomation_ReportPowerOpFinished(static_cast<int>(AppStateVariable::Power),

@@ -8,6 +8,7 @@
 #include "lib/vmdb/vmdb.h"
 #include "qev/automation/automationInt.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/appState.h"
 
 namespace {
 
@@ -66,8 +67,12 @@ std::vector<uint64_t> ListIds() {
 JolError ErrorAtEnd(const VMAutomationCommand& command, VMAutomationEnd end, uint32_t* flags) {
     switch (command.request.command) {
         case JOL_COMMAND_VM_POWEROFF:
-        case JOL_COMMAND_VM_SUSPEND:
             return JOL_OK;
+        case JOL_COMMAND_VM_SUSPEND:  // which another power-off may have overtaken
+            return end == VMAutomationEnd::PowerOff &&
+                           AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_SUSPENDED
+                       ? JOL_E_VM_NOT_RUNNING
+                       : JOL_OK;
         case JOL_COMMAND_HOT_PLUG_COMMIT_BATCH:
         case JOL_COMMAND_SUSPEND_AND_RESUME:
             if (end == VMAutomationEnd::HandedOver) {

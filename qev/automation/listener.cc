@@ -165,9 +165,10 @@ void VMAutomationPowerOff(Device* device) {
             DiscardPrograms();
         }
         // Those that waited for the memory of a snapshot are forgotten with the machine.
-        for (const JolCommand deletion :
-             {JOL_COMMAND_REMOVE_SNAPSHOT, JOL_COMMAND_REMOVE_BULK_SNAPSHOT}) {
-            VMAutomationReportPowerStateChange(deletion, false, JOL_E_VM_NOT_RUNNING);
+        for (const JolCommand waiting :
+             {JOL_COMMAND_REMOVE_SNAPSHOT, JOL_COMMAND_REMOVE_BULK_SNAPSHOT,
+              JOL_COMMAND_VM_SUSPEND}) {
+            VMAutomationReportPowerStateChange(waiting, false, JOL_E_VM_NOT_RUNNING);
         }
         return;
     }

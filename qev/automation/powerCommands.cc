@@ -16,6 +16,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/save.h"
 #include "qev/checkpoint/snapshotQEV.h"
+#include "qev/checkpoint/suspend.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
@@ -166,7 +167,7 @@ JolError VMAutomation_SuspendImpl(uint32_t options, const VMSuspendCallbacks& ca
         const std::unique_ptr<Suspend> suspend(static_cast<Suspend*>(clientData));
         const VMSuspendCallbacks& to = suspend->callbacks;
         if (theCurrentVM != nullptr) {
-            Checkpoint_SuspendEx(0, to.progress, suspend->data, to.ended, suspend->data);
+            Checkpoint_SuspendAfterLazy(to.progress, suspend->data, to.ended, suspend->data);
         } else {  // powered off meanwhile
             to.ended(suspend->data, SUSPEND_E_STATE);
         }

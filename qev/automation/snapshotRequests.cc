@@ -139,16 +139,17 @@ void VMAutomationConsolidateSnapshotCallback(void* data, SnapshotError error) {
     Answer(id, result);
 }
 
-void Consolidate(uint64_t id) {
+void Consolidate(uint64_t id, bool followsOthers) {
     void* const data = VMAutomation_ToData(id);
     SnapshotQEV_Consolidate({.progress = VMAutomationSnapshotProgress,
                              .progressData = data,
                              .done = VMAutomationConsolidateSnapshotCallback,
-                             .data = data});
+                             .data = data,
+                             .followsOthers = followsOthers});
 }
 
 JolError VMAutomation_ConsolidateSnapshot(VMAutomationCommand* command, JolCursor*) {
-    Consolidate(command->id);
+    Consolidate(command->id, false);
     return JOL_OK;
 }
 
@@ -173,7 +174,7 @@ void VMAutomationRemoveSnapshotImpl(uint64_t id, uint32_t options, std::span<con
         command != nullptr) {
         VMAutomation_SendStageEvent(*command, VMAutomationStage::Consolidating);
     }
-    Consolidate(id);  // also when the client has gone
+    Consolidate(id, true);  // also when the client has gone
 }
 
 JolError Remove(uint64_t id, uint32_t options, std::vector<int32_t> uids) {

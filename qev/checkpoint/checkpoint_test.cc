@@ -13,6 +13,7 @@
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/hotExtend.h"
 #include "qev/checkpoint/stateFiles.h"
+#include "qev/checkpoint/suspend.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
 
@@ -137,6 +138,20 @@ TEST_F(Checkpoint, AFileIsWholeOnlyWhenAllItsGroupsHaveSucceeded) {
         EXPECT_EQ(events, row.events);
         EXPECT_EQ(Checkpoint_GetDumper(nullptr), nullptr);
     }
+}
+
+TEST_F(Checkpoint, APowerOffEndsTheSuspendsThatWaitForMemory) {
+    checkpointState.lazy = CheckpointLazy::Save;
+    std::vector<int> errors;
+    const auto done = [](void* data, int error) {
+        static_cast<std::vector<int>*>(data)->push_back(error);
+    };
+    Checkpoint_SuspendAfterLazy(nullptr, nullptr, done, &errors);
+    Checkpoint_SuspendAfterLazy(nullptr, nullptr, done, &errors);
+    EXPECT_THAT(errors, ElementsAre());
+    CheckpointSuspend_PowerOff();
+    checkpointState = {};
+    EXPECT_THAT(errors, ElementsAre(SUSPEND_E_STATE, SUSPEND_E_STATE));
 }
 
 TEST_F(Checkpoint, ItemsComeBack) {

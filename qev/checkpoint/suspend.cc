@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <list>
 #include <memory>
+#include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
@@ -58,7 +59,8 @@ struct Request {
     void* doneData;
     std::string path;
 };
-std::list<Request> requests;  // that wait for their stun
+std::list<Request> requests;   // that wait for their stun
+std::list<Request> postponed;  // that wait for the end of what groups do in the background
 
 // From a request to suspend and resume until the power-on that resumes, or its failure.
 bool resumesAtOnce = false;
@@ -294,6 +296,18 @@ void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn progress, void* p
                    &requests.emplace_back(request));
 }
 
+void Checkpoint_SuspendAfterLazy(CheckpointProgressFn progress, void* progressData,
+                                 CheckpointSuspendDoneFn done, void* data) {
+    const auto waiting =
+        postponed.insert(postponed.end(), {0, progress, progressData, done, data, {}});
+    Checkpoint_AwaitLazy([waiting] {
+        const Request request = *waiting;
+        postponed.erase(waiting);
+        Checkpoint_SuspendEx(0, request.progress, request.progressData, request.done,
+                             request.doneData);
+    });
+}
+
 void Checkpoint_Suspend(uint32_t flags, CheckpointSuspendDoneFn done, void* data) {
     Checkpoint_SuspendEx(flags, nullptr, nullptr, done, data);
 }
@@ -315,4 +329,9 @@ bool Checkpoint_ResumeAgain() {
 bool Checkpoint_IsSuspendResumeActive() { return resumesAtOnce || Checkpoint_IsSuspendTestArmed(); }
 
 void CheckpointSuspend_PowerOn() { resumesAtOnce = false; }
-void CheckpointSuspend_PowerOff() { requests.clear(); }
+void CheckpointSuspend_PowerOff() {
+    requests.clear();
+    for (const Request& request : std::exchange(postponed, {})) {
+        Complete(request, SUSPEND_E_STATE);
+    }
+}

@@ -664,7 +664,13 @@ void Migrate_Start(const ZoradRequest& request, uint64_t migrationId, uint32_t w
     record.owner = request;
     SetState(MigrateState::SourceStarted);
     Migrate_ShowProgress(0);
-    MigrateHosted_Connect(record.spec, worldId, OnConnected);
+    // The guest still runs while the memory of a snapshot is saved.
+    Checkpoint_AwaitLazy([migrationId, worldId] {
+        if (record.state == MigrateState::SourceStarted &&
+            record.spec.migrationId == migrationId) {  // else it has been cancelled
+            MigrateHosted_Connect(record.spec, worldId, OnConnected);
+        }
+    });
 }
 
 void Migrate_AttachPending(const ZoradRequest& request, uint64_t migrationId) {

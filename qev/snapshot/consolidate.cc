@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <set>
 
 #include "devices/disk/disk.h"
@@ -25,6 +26,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/save.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/qev.h"
@@ -56,6 +58,7 @@ struct Consolidation : SnapshotQEVConsolidateParams {
     uint64_t combinesStarted = 0;
     uint64_t startUs = 0;
     std::atomic<bool> cancelled = false;
+    bool interrupted = false;  // cancelled by a stun or a take, after which it can go on
     std::atomic<bool> combining = false;
     std::atomic<DiskLibError> combineResult = DISKLIB_SUCCESS;
     DiskLibHandle* ownHandle = nullptr;  // of a disk that the machine doesn't have
@@ -70,6 +73,7 @@ struct Consolidation : SnapshotQEVConsolidateParams {
 };
 
 Consolidation* current = nullptr;
+std::deque<SnapshotQEVConsolidateParams> waiting;
 
 uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
 
@@ -108,11 +112,16 @@ void Finish(Consolidation* job) {
         SetConsolidating(false);
     }
     current = nullptr;
-    Msg_AppendMsgList(job->messages);
     Log("%s: Done with consolidate\n", "SnapshotQEV");
-    job->done(job->data, job->error);
+    if (job->interrupted && job->followsOthers && Snapshot_IsCancelError(job->error)) {
+        waiting.push_front(*job);  // the next one goes on where this one has stopped
+    } else {
+        Msg_AppendMsgList(job->messages);
+        job->done(job->data, job->error);
+    }
     SnapshotQEVReportChanged();
     delete job;
+    SnapshotQEVBeginConsolidation();
 }
 
 // The machine doesn't know what its disks are any more.
@@ -123,6 +132,14 @@ void FailAndPowerOff(Consolidation* job) {
                       "consolidating disks. The virtual machine will be powered off.\n");
     SetConsolidating(false);
     QEVRequestPowerOff();
+    Finish(job);
+}
+
+// The machine runs on. Its disks show the same as before, and the next consolidation finds links
+// that have been combined.
+void FailToStun(Consolidation* job) {
+    MsgList_AppendList(&job->messages, Msg_TakeList());
+    job->error = {SNAPSHOT_E_CHECKPOINT};
     Finish(job);
 }
 
@@ -255,10 +272,7 @@ bool NeedsIteration(Consolidation* job) {
 void ItemCombined(void* data, int stunned) {
     auto* const job = static_cast<Consolidation*>(data);
     if (stunned < CHECKPOINT_DONE) {
-        // The links show the same as before, and the next consolidation finds them combined.
-        MsgList_AppendList(&job->messages, Msg_TakeList());
-        job->error = {SNAPSHOT_E_CHECKPOINT};
-        return Finish(job);
+        return FailToStun(job);
     }
     if (DiskHandle* const disk = job->CurrentDisk()) {
         Disk_Close(disk);
@@ -401,7 +415,7 @@ bool PrepareTopLink(Consolidation* job) {
 void PickItem(void* data, int stunned) {
     auto* const job = static_cast<Consolidation*>(data);
     if (stunned < CHECKPOINT_DONE) {
-        return FailAndPowerOff(job);
+        return FailToStun(job);
     }
     for (;;) {
         if (job->cancelled) {
@@ -494,21 +508,15 @@ SnapshotError DeleteHelper() {
     return error;
 }
 
-}  // namespace
-
-void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
-    if (current != nullptr) {
-        return params.done(params.data, {SNAPSHOT_E_LOCKED});
-    }
+void Begin(const SnapshotQEVConsolidateParams& params) {
     if (const SnapshotError error = DeleteHelper(); error.Failed()) {
         return params.done(params.data, error);
     }
-    const bool online = ConfigDB_GetBool(true, "snapshot.asyncConsolidate");
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING ||
-        (online && Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE)) {
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
         return params.done(params.data, {SNAPSHOT_E_INVAL});
     }
-    Log("%s: Starting online snapshot consolidate operation.\n", __func__);
+    const bool online = ConfigDB_GetBool(true, "snapshot.asyncConsolidate");
+    Log("%s: Starting online snapshot consolidate operation.\n", "SnapshotQEV_Consolidate");
     current = new Consolidation{params};
     current->online = online;
     if (online) {
@@ -516,6 +524,41 @@ void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
     } else {
         CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, ConsolidateOffline, current);
     }
+}
+
+}  // namespace
+
+void SnapshotQEVBeginConsolidation() {
+    const auto canBegin = [] {
+        return current == nullptr && !waiting.empty() &&
+               (!waiting.front().followsOthers || !SnapshotQEVIsTaking());
+    };
+    if (!canBegin()) {
+        return;
+    }
+    Checkpoint_AwaitLazy([canBegin] {
+        while (canBegin()) {
+            const SnapshotQEVConsolidateParams next = waiting.front();
+            waiting.pop_front();
+            Begin(next);
+        }
+    });
+}
+
+void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
+    if (params.followsOthers) {
+        waiting.push_back(params);
+    } else {
+        if (current != nullptr) {
+            return params.done(params.data, {SNAPSHOT_E_LOCKED});
+        }
+        if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE &&
+            ConfigDB_GetBool(true, "snapshot.asyncConsolidate")) {
+            return params.done(params.data, {SNAPSHOT_E_INVAL});
+        }
+        waiting.push_front(params);  // a failed take may need it, for which the others wait
+    }
+    SnapshotQEVBeginConsolidation();
 }
 
 bool SnapshotQEV_ConsolidateCancel() {
@@ -536,6 +579,9 @@ bool SnapshotQEV_ConsolidateCancel() {
 }
 
 void SnapshotQEVEndConsolidation() {
+    for (const SnapshotQEVConsolidateParams& params : std::exchange(waiting, {})) {
+        params.done(params.data, {SNAPSHOT_E_FAILED});
+    }
     if (current != nullptr) {
         current->error = {SNAPSHOT_E_FAILED};
         Finish(current);
@@ -553,10 +599,26 @@ bool SnapshotQEV_CancelConsolidateIfRunning() {
     return true;
 }
 
+void SnapshotQEVInterruptConsolidation() {
+    if (SnapshotQEV_IsConsolidating()) {
+        current->interrupted |= !current->cancelled;
+        SnapshotQEV_ConsolidateCancel();
+    }
+}
+
 bool SnapshotQEV_StunNotifier(CheckpointOperation operation) {
-    return operation == CHECKPOINT_OPERATION_CONSOLIDATION ||
-           operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
-           operation == CHECKPOINT_OPERATION_RESET || SnapshotQEV_CancelConsolidateIfRunning();
+    if (operation == CHECKPOINT_OPERATION_CONSOLIDATION ||
+        operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+        operation == CHECKPOINT_OPERATION_RESET) {
+        return true;
+    }
+    // The operation can give the disk a new top link, which the item doesn't have. The main loop
+    // hears of the combine's end only when the disk has been opened again.
+    if (DiskHandle* const disk = current == nullptr ? nullptr : current->CurrentDisk()) {
+        disk->consolidation = nullptr;
+    }
+    SnapshotQEVInterruptConsolidation();
+    return true;
 }
 
 SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEstimate>* estimates) {

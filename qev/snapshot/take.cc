@@ -1,7 +1,7 @@
 // Taking a snapshot of the running machine.
 //
-//     SnapshotQEV_TakeSnapshot    checks; the rest follows from the poll loop, when the memory of
-//                                 an earlier snapshot has been saved
+//     SnapshotQEV_TakeSnapshot    checks; the rest follows from the poll loop, when earlier takes
+//                                 are over
 //     PrepareMemory               spares the guest a part of the stun, if the save is lazy
 //     Prepared                    quiesces the guest, if asked to, and stuns it
 //     SaveStunned                 saves the state, puts new links on the disks, unstuns
@@ -43,19 +43,19 @@ namespace {
 
 struct Request : SnapshotQEVTakeParams {
     enum class Stage {
+        Queued,      // behind an earlier take
         Saving,      // until the work under stun is done
         LazySaving,  // memory is being saved, and the machine is about to run
         Finishing,
     };
-    Stage stage = Stage::Saving;
+    Stage stage = Stage::Queued;
     SnapshotTake take;
     uint32_t takeFlags = 0;
     SnapshotError error;
     MsgList messages;
     bool stateSaved = false;
     bool rolledBack = false;
-    bool isQueued = false;     // behind an earlier one, whose memory is being saved
-    bool awaitsStun = false;   // or its end
+    bool awaitsStun = false;   // its turn, the stun, or the stun's end
     bool awaitsGuest = false;  // an answer of its tools
     uint64_t progressDone = 0;
     uint64_t progressTotal = 0;
@@ -85,7 +85,7 @@ void Fail(Request* request, SnapshotError error) {
 
 // ---- The end -----------------------------------------------------------------------------------
 
-void BeginQueued();
+void BeginNext();
 
 void CleanUp(Request* request) {
     const SnapshotError error = request->error;
@@ -114,7 +114,8 @@ void CleanUp(Request* request) {
     request->done(request->data, error, error.Failed() ? 0 : request->take.uid);
     SnapshotQEVReportChanged();
     delete request;
-    BeginQueued();
+    BeginNext();
+    SnapshotQEVBeginConsolidation();
 }
 
 void NotifyDisksOfFailure() {
@@ -349,9 +350,6 @@ SnapshotError Take(Request* request, bool* lazy) {
         ToolsAllocMap_RetrieveAll();
         ToolsAllocMap_Done();
     }
-    if (std::ranges::count(requests, false, &Request::isQueued) > 1) {
-        return {SNAPSHOT_E_LOCKED};
-    }
     if (request->Has(SNAPSHOT_QEV_DEVICE_STATE)) {
         return TakeWithState(request, lazy);
     }
@@ -413,6 +411,8 @@ void Stunned(void* data, int result) {
         return Finish(request);
     }
     switch (stage) {
+        case Request::Stage::Queued:
+            NOT_REACHED();
         case Request::Stage::Saving:
             return SaveStunned(request);
         case Request::Stage::LazySaving:
@@ -422,6 +422,7 @@ void Stunned(void* data, int result) {
             }
             Log("%s: Initiated lazy snapshot '%s': %d\n", "SnapshotQEVTakeSnapshotWork",
                 request->info.displayName.c_str(), request->take.uid);
+            BeginNext();  // it waits, which hurries the save
             return;
         case Request::Stage::Finishing:
             return Finish(request);
@@ -497,6 +498,7 @@ void PrepareMemory(void* data) {
 }
 
 void Begin(Request* request) {
+    request->stage = Request::Stage::Saving;
     if (request->Has(SNAPSHOT_QEV_LAZY)) {
         Post(PrepareMemory, PollFlagNoVMLock, request);
     } else {
@@ -504,14 +506,22 @@ void Begin(Request* request) {
     }
 }
 
-// The first one, when no other is under way. A power-off ends them all.
-void BeginQueued() {
-    const auto next = std::ranges::find(requests, true, &Request::isQueued);
-    if (next != requests.end() && theCurrentVM->runState == VM_RUNNING &&
-        std::ranges::count(requests, false, &Request::isQueued) == 0) {
-        (*next)->isQueued = false;
-        Begin(*next);
+auto FindQueued() { return std::ranges::find(requests, Request::Stage::Queued, &Request::stage); }
+
+// Begins the first one that is queued as soon as no other is under way. A power-off ends them all.
+void BeginNext() {
+    if (FindQueued() == requests.end()) {
+        return;
     }
+    Checkpoint_AwaitLazy([] {
+        const auto next = FindQueued();
+        const bool isFree = std::ranges::all_of(requests, [](const Request* request) {
+            return request->stage == Request::Stage::Queued;
+        });
+        if (next != requests.end() && isFree && theCurrentVM->runState == VM_RUNNING) {
+            Begin(*next);
+        }
+    });
 }
 
 SnapshotError CheckAllocationMaps(const Request& request) {
@@ -572,7 +582,7 @@ SnapshotError Check(Request* request) {
     if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
         SNAPSHOT_TRY(CheckAllocationMaps(*request));
     }
-    SnapshotQEV_CancelConsolidateIfRunning();
+    SnapshotQEVInterruptConsolidation();
     if (quiesceUid != 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshot.take.quiescing)Cannot take snapshot during a quiesce "
@@ -595,16 +605,17 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     requests.push_back(request);
     request->error = Check(request);
     if (request->error.Failed()) {
+        request->stage = Request::Stage::Finishing;
         TakeThreadMessages(request);
         return Complete(request);
     }
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
-    if (!Checkpoint_IsLazySaving() && !Checkpoint_IsLazyRestoring()) {
-        return Begin(request);
+    if (theCurrentVM->runState != VM_RUNNING) {
+        return Begin(request);  // only to fail
     }
-    request->isQueued = request->awaitsStun = true;
-    Checkpoint_AwaitLazy(BeginQueued);
+    request->awaitsStun = true;
+    BeginNext();
 }
 
 void SnapshotQEV_CancelTake(const void* data) {
@@ -614,6 +625,8 @@ void SnapshotQEV_CancelTake(const void* data) {
         ToolsBackup_Cancel();
     }
 }
+
+bool SnapshotQEVIsTaking() { return !requests.empty(); }
 
 void SnapshotQEVEndTakes() {
     const std::vector<Request*> waiting = requests;

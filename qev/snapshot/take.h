@@ -43,6 +43,9 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params);
 // take waits for the guest, which this ends.
 void SnapshotQEV_CancelTake(const void* data);
 
+// Whether a take is under way, or waits for its turn.
+bool SnapshotQEVIsTaking();
+
 SnapshotError SnapshotQEV_Delete(std::span<const int32_t> uids, SnapshotChildren children);
 
 // The machine is powered off.

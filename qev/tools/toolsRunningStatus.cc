@@ -19,6 +19,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/suspend.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
@@ -227,14 +228,14 @@ void OnSuspended(void* data, int error) {
             Log("Tools: Failed resume attempt after failed suspend.\n");
         }
     };
-    if (current == nullptr) {
+    if (current == nullptr && theCurrentVM->runState == VM_RUNNING) {
         Post(NewRequest(TOOLS_RESUME, resumed, nullptr));
     }
 }
 
 void Suspend() {
     current->phase = Phase::Suspending;
-    Checkpoint_Suspend(0, OnSuspended, ToData(current->id));
+    Checkpoint_SuspendAfterLazy(nullptr, nullptr, OnSuspended, ToData(current->id));
 }
 
 void TellScriptFailed(ToolsStateChange change) {

@@ -456,26 +456,35 @@ def takes_snapshots(machine):
     assert "why" not in client.state()[4229].decode()
 
 
+def send(client, command, body):
+    client.cookie += 1
+    client.socket.sendall(request(command, body, client.cookie))
+
+
+def send_take(client, memory, pause=0.3):
+    send(client, TAKE, struct.pack("<iBBII", 0, 0, memory, 1, 1) + b"x\0y\0")
+    time.sleep(pause)
+
+
 def overlaps_snapshots(machine):
     """On a host that takes long to write a snapshot's memory."""
     clients = [Client(connect(machine)) for _ in range(4)]
-
-    def send(client, command, body):
-        client.cookie += 1
-        client.socket.sendall(request(command, body, client.cookie))
-
-    def take(client):
-        send(client, TAKE, struct.pack("<iBBII", 0, 0, 1, 1, 1) + b"x\0y\0")
-        time.sleep(0.3)
-
     for client in clients[:3]:
-        take(client)
+        send_take(client, memory=1)
     answers = [client.answer(client.cookie) for client in clients[:3]]
     expect([error for error, _ in answers], [0, 0, 0])
+    for client in clients:
+        send_take(client, memory=0, pause=0)
+    expect([client.answer(client.cookie)[0] for client in clients], [0, 0, 0, 0])
+
+    send_take(clients[0], memory=1)
+    for client, (_, uid) in zip(clients[1:3], answers):
+        send(client, DELETE, struct.pack("<i", 0) + uid)
+    expect([client.answer(client.cookie)[0] for client in clients[:3]], [0, 0, 0])
 
     # One that waits when the machine restarts for a new device.
-    take(clients[0])
-    send(clients[1], DELETE, struct.pack("<i", 0) + answers[0][1])
+    send_take(clients[0], memory=1)
+    send(clients[1], DELETE, struct.pack("<i", 0) + answers[2][1])
     plug = clients[3]
     expect(plug.ask(BEGIN, struct.pack("<i", 0))[0], 0)
     device, backing = properties((1600, "e1000")), properties((2402, "nat"))
@@ -483,6 +492,46 @@ def overlaps_snapshots(machine):
                     backing)[0], 0)
     expect(plug.ask(COMMIT, struct.pack("<i", 1))[0], 0)
     clients[1].answer(clients[1].cookie)  # whatever it is
+
+
+def interrupts_a_consolidation(machine):
+    """It and a snapshot wait for the memory of another snapshot, on the same host."""
+    clients = [Client(connect(machine)) for _ in range(4)]
+    uids = []
+    for _ in range(2):
+        send_take(clients[0], memory=0)
+        error, uid = clients[0].answer(clients[0].cookie)
+        expect(error, 0)
+        uids.append(uid)
+    expect(clients[0].ask(DELETE, struct.pack("<i", 2) + uids[0])[0], 0)
+    send_take(clients[0], memory=1)
+    send_take(clients[1], memory=0)
+    send(clients[2], CONSOLIDATE, b"")
+    send(clients[3], DELETE, struct.pack("<i", 0) + uids[1])
+    expect([clients[i].answer(clients[i].cookie)[0] for i in (0, 1, 3)], [0, 0, 0])
+    clients[2].answer(clients[2].cookie)  # done or cancelled
+
+
+def waits_for_memory(machine):
+    """What need not pause the guest while a snapshot's memory is being saved, on the same host."""
+    client, other = Client(connect(machine)), Client(connect(machine))
+    send_take(client, memory=1)
+    expect(other.ask(CONSOLIDATE), (0, b""))
+    expect(client.answer(client.cookie)[0], 0)
+    send_take(client, memory=1)
+    suspends(machine)
+
+
+def powers_off_before_a_suspend(machine):
+    """The suspend waits for the memory of a snapshot, on the same host."""
+    clients = [Client(connect(machine)) for _ in range(3)]
+    send_take(clients[0], memory=1)
+    send(clients[1], SUSPEND, struct.pack("<i", 0))
+    time.sleep(0.3)
+    send(clients[2], POWER_OFF, struct.pack("<i", 1))
+    error = clients[1].answer(clients[1].cookie)[0]
+    with open(machine) as settings:
+        expect(error == 0, ".vmss" in settings.read())
 
 
 def guards_requests(machine):

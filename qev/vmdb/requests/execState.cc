@@ -11,6 +11,7 @@
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/snapshotQEV.h"
+#include "qev/checkpoint/suspend.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/upgrade.h"
 #include "qev/main/qev.h"
@@ -184,7 +185,7 @@ Progress Suspend(const ExecRequest& request) {
     if (IsSoft(request) && request.guestCan && QEV_SoftSuspend(QEVVmdbSoftOpDone, nullptr)) {
         return Progress::SoftStarted;
     }
-    Checkpoint_Suspend(0, QEVVmdbSuspendDone, nullptr);
+    Checkpoint_SuspendAfterLazy(nullptr, nullptr, QEVVmdbSuspendDone, nullptr);
     return Progress::Open;
 }
 
