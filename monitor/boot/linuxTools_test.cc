@@ -128,13 +128,12 @@ TEST_F(LinuxTools, ClientsOutliveBadTools) {
     };
     for (const auto& test : kCases) {
         SCOPED_TRACE(test.manners);
-        guest.Run("killall guestTools; rm -f /tmp/toolbox*.log; true");
+        // The tools may get to the request to halt after its client has had an answer.
+        guest.Run("killall guestTools; rm -f /tmp/toolbox*.log; touch /tmp/refuse");
         guest.StartTools(test.manners);
         EXPECT_THAT(guest.Ask(start), Optional(HasSubstr(test.answer)));
         if (*test.manners != '\0') {
-            guest.Run("touch /tmp/refuse");
             EXPECT_THAT(guest.Ask(halt), Optional(testing::_));
-            guest.Run("rm /tmp/refuse");
         }
     }
     guest.PowerOff();
