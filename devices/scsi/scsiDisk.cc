@@ -17,6 +17,7 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/main/host/ptsc.h"
 
 namespace {
 
@@ -97,10 +98,12 @@ void SCSIDiskFlushDone(bool flushed, void* data) {
         SCSI_SetGood(command);
     } else {
         SCSI_SetSense(command, kSenseFlushFailed);
-        // A guest that aborts the command or resets the disk doesn't look at the answer.
+        // A guest that has given the command up doesn't look at the answer, and asks again. It may
+        // be about to abort the command, or to reset the disk, when this one has taken long.
         const SCSIDevice& device = *command->device;
+        const bool hasTakenLong = PTSC_Get() - command->rtStart > ptscInfo.hz;
         device.disk->hasLostWrites |=
-            device.holds != 0 && Checkpoint_GetMode() != CHECKPOINT_MODE_STUNNING;
+            (hasTakenLong || device.holds != 0) && Checkpoint_GetMode() != CHECKPOINT_MODE_STUNNING;
     }
     SCSIDevice_Finish(command);
 }

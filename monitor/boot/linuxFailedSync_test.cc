@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <vector>
 
 #include "monitor/boot/testing/linuxGuest.h"
 
@@ -43,13 +44,14 @@ struct Controller {
     const char* unit;
     const char* settings;
 };
-constexpr size_t kNVMe = 2, kLSISAS = 4;
+constexpr size_t kNVMe = 2, kLSISAS = 4, kLSISASToo = 5;
 constexpr Controller kControllers[] = {
     {"AHCI", "sata0:1", ""},
     {"IDE", "ide0:0", "ide0.present = TRUE\n"},
     {"NVMe", "nvme0:0", "nvme0.present = TRUE\n"},
     {"LSILogic", "scsi0:0", "scsi0.present = TRUE\nscsi0.virtualDev = lsilogic\n"},
     {"LSISAS", "scsi1:0", "scsi1.present = TRUE\nscsi1.virtualDev = lsisas1068\n"},
+    {"LSISASToo", "scsi1:1", ""},
     {"BusLogic", "scsi2:0", "scsi2.present = TRUE\nscsi2.allow64bitBuslogic = TRUE\n"},
 };
 
@@ -94,19 +96,28 @@ TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
     }
 
     // The kernel gives the flush up, has it aborted or resets the controller, and flushes again.
-    for (const size_t index : {kNVMe, kLSISAS}) {
-        const Controller& controller = kControllers[index];
-        SCOPED_TRACE(controller.name);
-        const std::string name = controller.name, stalled = guest.Path("stalled");
+    // When it comes to abort that of a second disk, the flush has failed already.
+    for (const std::vector<size_t>& together : {std::vector{kNVMe}, {kLSISAS, kLSISASToo}}) {
+        SCOPED_TRACE(kControllers[together.front()].name);
+        const std::string stalled = guest.Path("stalled");
         std::ofstream(stalled).put('1');
-        fail(controller);
-        guest.Run("rm -f /tmp/status; echo 1000 >/sys/block/$(basename $(readlink /tmp/" + name +
-                  "))/queue/io_timeout; { " + write(controller) +
-                  "; echo $? >/tmp/status; } 2>/dev/null &");
+        for (const size_t index : together) {
+            const Controller& controller = kControllers[index];
+            const std::string name = controller.name;
+            fail(controller);
+            guest.Run("echo 1000 >/sys/block/$(basename $(readlink /tmp/" + name +
+                      "))/queue/io_timeout; { " + write(controller) + "; echo $? >/tmp/" + name +
+                      ".status; } 2>/dev/null &");
+        }
         sleep(5);
         std::filesystem::remove(stalled);
-        guest.Run("until [ -s /tmp/status ]; do sleep 0.1; done; grep -qx 1 /tmp/status");
-        guest.Run(write(controller));
+        for (const size_t index : together) {
+            const std::string status = "/tmp/" + std::string(kControllers[index].name) + ".status";
+            guest.Run("until [ -s " + status + " ]; do sleep 0.1; done; grep -qx 1 " + status);
+            // A guest that has seen the failure after all is told twice.
+            const std::string again = write(kControllers[index]);
+            guest.Run(again + " || " + again);
+        }
     }
 
     const Controller& controller = kControllers[0];
