@@ -49,6 +49,11 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
         for (const std::string& line : LogTest_ReadLines(directory_.Path("stderr"))) {
             errors += line + "\n";
         }
+        if (status != expectedStatus) {
+            for (const std::string& line : Lines()) {
+                errors += line + "\n";
+            }
+        }
         EXPECT_EQ(status, expectedStatus) << errors;
     }
     // The same with firmware of 64 KiB, whose last 16 bytes are executed first.
