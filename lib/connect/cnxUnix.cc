@@ -13,6 +13,7 @@
 #include "lib/misc/host/fdUtil.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/host/id.h"
+#include "lib/misc/host/localSocket.h"
 #include "lib/misc/posix.h"
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
@@ -188,10 +189,8 @@ void GiveUp(void* data) {
 // The directory keeps others away from the socket; what the daemon says about a client is believed,
 // so it's checked here as well.
 bool IsTrusted(int socketFd) {
-    ucred peer;
-    socklen_t size = sizeof peer;
-    if (getsockopt(socketFd, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
-        (peer.uid == 0 || peer.uid == getuid() || peer.uid == geteuid())) {
+    const uid_t user = LocalSocket_GetPeer(socketFd).uid;
+    if (user == 0 || user == getuid() || user == geteuid()) {
         return true;
     }
     Warning("CnxAcceptConnection: Refused a connection of another user on %d\n", socketFd);

@@ -28,6 +28,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
+#include "lib/misc/host/localSocket.h"
 #include "lib/thread/vthread.h"
 #include "mks/main/mksLocks.h"
 #include "mks/main/mksThread.h"
@@ -82,14 +83,6 @@ bool WaitFor(const Descriptor& fd, short events, Clock::time_point end) {
     return result > 0;
 }
 
-// Of a server on another host, nothing.
-ucred GetOwner(const Descriptor& fd) {
-    ucred peer = {.pid = 0, .uid = UINT32_MAX, .gid = UINT32_MAX};
-    socklen_t length = sizeof peer;
-    getsockopt(fd.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &length);
-    return peer;
-}
-
 // A client begins with its byte order and the protocol's version, here without authorization. The
 // answer's first byte says whether it may stay; any will do.
 XServerState Talk(const Descriptor& fd) {
@@ -118,7 +111,7 @@ XServerState Ask(const Address& address, XServerOwner owner, Memory memory = Mem
     if (connect(fd.Get(), address.Get(), address.length) != 0 && errno != EINPROGRESS) {
         return errno == EAGAIN ? XServerState::Silent : XServerState::Absent;  // a full queue
     }
-    const ucred peer = GetOwner(fd);
+    const ucred peer = LocalSocket_GetPeer(fd.Get());
     if (owner == XServerOwner::UserOrRoot && peer.uid != 0 && peer.uid != getuid() &&
         peer.uid != geteuid()) {
         return XServerState::Foreign;

@@ -43,12 +43,7 @@ STATFS(statfs64)
 )";
 
 TEST(HostFaults, LeaveTheGuestRunning) {
-    for (const std::string& obstacle :
-         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
-        if (!obstacle.empty()) {
-            GTEST_SKIP() << obstacle;
-        }
-    }
+    SKIP_WITHOUT_CLIENT_AND_PRELOAD();
     RealMachine machine(
         "sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = data.vuvu\n");
     const std::string full = machine.Path("full");

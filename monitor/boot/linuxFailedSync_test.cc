@@ -57,12 +57,7 @@ constexpr Controller kControllers[] = {
 
 TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
     SKIP_WITHOUT_LINUX();
-    for (const std::string& obstacle :
-         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
-        if (!obstacle.empty()) {
-            GTEST_SKIP() << obstacle;
-        }
-    }
+    SKIP_WITHOUT_CLIENT_AND_PRELOAD();
     std::string settings = LinuxGuest::kOnAHCI;
     for (const Controller& controller : kControllers) {
         const std::string unit = controller.unit;

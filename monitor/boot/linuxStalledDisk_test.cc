@@ -58,12 +58,7 @@ class LinuxStalledDisk : public testing::TestWithParam<Controller> {};
 
 TEST_P(LinuxStalledDisk, HoldsUpOnlyThoseWhoUseIt) {
     SKIP_WITHOUT_LINUX();
-    for (const std::string& obstacle :
-         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
-        if (!obstacle.empty()) {
-            GTEST_SKIP() << obstacle;
-        }
-    }
+    SKIP_WITHOUT_CLIENT_AND_PRELOAD();
     const std::string unit = GetParam().unit;
     LinuxGuest guest(LinuxGuest::kOnAHCI + GetParam().settings + "numvcpus = 2\n" + unit +
                      ".present = TRUE\n" + unit + ".fileName = data.vuvu\n");

@@ -562,12 +562,7 @@ SLOW(pwritev64, const struct iovec *, int)
 // snapshot gives it a new link. A disk that can't be opened stops nothing.
 TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
-    for (const std::string& obstacle :
-         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
-        if (!obstacle.empty()) {
-            GTEST_SKIP() << obstacle;
-        }
-    }
+    SKIP_WITHOUT_CLIENT_AND_PRELOAD();
     constexpr int kMegabytes = 200;
     PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n" +
                          Attach("sata0:1", "data.vuvu") + Attach("sata0:2", "gone.vuvu"));

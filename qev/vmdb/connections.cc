@@ -1,7 +1,6 @@
 #include "qev/vmdb/connections.h"
 
 #include <fcntl.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +16,7 @@
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/id.h"
+#include "lib/misc/host/localSocket.h"
 #include "lib/misc/secret.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
@@ -231,14 +231,11 @@ void AppendOwner() {
     const RootScope root;  // it may be another user's
     const Descriptor live(CnxUnix_ConnectSocket(instance.configPath,
                                                 std::string(kLiveSocket) + "-fd", instance.number));
-    ucred owner = {};
-    socklen_t size = sizeof owner;
-    if (live && getsockopt(live.Get(), SOL_SOCKET, SO_PEERCRED, &owner, &size) == 0 &&
-        owner.pid > 0) {
+    if (const pid_t owner = LocalSocket_GetPeer(live.Get()).pid; owner > 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.ipc.alreadyRuns)This virtual machine already runs, as process %u. Power "
             "it off before you start it again.\n",
-            static_cast<unsigned>(owner.pid));
+            static_cast<unsigned>(owner));
     }
 }
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdint>
 
 #include "lib/misc/descriptor.h"
 
@@ -28,4 +29,11 @@ void LocalSocket_RemoveStale(const std::string& path) {
         }
     }
     unlink(path.c_str());
+}
+
+ucred LocalSocket_GetPeer(int fd) {
+    ucred peer = {.pid = 0, .uid = UINT32_MAX, .gid = UINT32_MAX};
+    socklen_t size = sizeof peer;
+    getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size);
+    return peer;
 }

@@ -17,6 +17,13 @@
 // What a command of the host's shell prints; empty, with a failure, when its status isn't 0.
 std::optional<std::string> RunOnHost(const std::string& command);
 
+// For tests that call Preload, and Ask or Plug.
+#define SKIP_WITHOUT_CLIENT_AND_PRELOAD()                                         \
+    if (const std::string obstacle =                                              \
+            RealMachine::GetClientObstacle() + RealMachine::GetPreloadObstacle(); \
+        !obstacle.empty())                                                        \
+    GTEST_SKIP() << obstacle
+
 class RealMachine {
   public:
     // Generous, since tests share the host with others. The variable QEV_TEST_PATIENCE overrides
