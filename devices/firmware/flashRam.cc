@@ -362,7 +362,7 @@ std::string ChooseImage() {
         return "bios440";
     }
     std::string image = GetEFIImage();
-    Log("The EFI ROM is %s-bit.\n", image == "efi64" ? "64" : "32");
+    Log(image == "efi64" ? "The EFI ROM is 64-bit.\n" : "The EFI ROM is 32-bit.\n");
     return image;
 }
 

@@ -50,10 +50,11 @@ void AppendSyntaxError(const Dictionary* dict, MsgList* messages) {
                        "@&!*@*@(msg.dictionary.read.syntaxErrorNoLine)File \"%s\": Syntax error.\n",
                        dict->path.c_str());
     } else {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.dictionary.read.syntaxError)File \"%s\" line %d: Syntax error. "
-                       "A line has the form NAME = \"VALUE\".\n",
-                       dict->path.c_str(), dict->lineNumber);
+        MsgList_Append(
+            messages,
+            "@&!*@*@(msg.dictionary.read.syntaxError)File \"%s\" line %d: Syntax error.\n"
+            "A line has the form NAME = \"VALUE\".\n",
+            dict->path.c_str(), dict->lineNumber);
     }
 }
 
