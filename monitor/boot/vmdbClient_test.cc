@@ -211,6 +211,9 @@ pciBridge4.functions = "8"
     EXPECT_EQ(Vmdb_CopyTree(client.Ctx(), "qev/cfgState/val/dev/#_nic0", adapter), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), adapter + "class/nic/ix", "1"), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), adapter + "class/nic/pciSlotNumber", "-1"), 0);
+    // Two that the saved state knows nothing of.
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), request + "val/dev/#_vmci0/class", "vmci"), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), request + "val/dev/#_vmci0/present", "1"), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/cfgState/new", "/far/m/" + request), 0);
     EXPECT_TRUE(client.Await(request + "status", "done"));
     // Amid the changes of the machine's own, which publishes its configuration several times.
@@ -232,7 +235,7 @@ pciBridge4.functions = "8"
     EXPECT_TRUE(hasAdapter()) << machine.Log();
     EXPECT_TRUE(client.Await("qev/execState/val", "poweredOn"));
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
-                AllOf(HasSubstr("ethernet1.present = \"TRUE\""),
+                AllOf(HasSubstr("ethernet1.present = \"TRUE\""), HasSubstr("vmci0.id = "),
                       HasSubstr("isolation.tools.dnd.disable = \"TRUE\"")));
 
     // A client that hasn't seen the adapter yet doesn't remove it.
