@@ -315,7 +315,7 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, uint32_t openFlag
         // Several extents may be parts of one file. The first of them has its lock. A file that is
         // only read may be others' as well, or not ours to write.
         const std::string name = nameOf(line);
-        const uint32_t readOnly = writtenNames.contains(name) ? 0 : OPEN_RDONLY;
+        const uint32_t readOnly = writtenNames.contains(name) ? 0 : uint32_t{OPEN_RDONLY};
         const bool isFirst = names.insert(name).second;
         params.flags = (isFirst ? flags : flags & ~OPEN_LOCK) | readOnly;
         std::unique_ptr<DiskExtent> opened;
