@@ -15,6 +15,7 @@
 #include "devices/vga/vgaMode.h"
 #include "monitor/devices/halves.h"
 #include "qev/calls/graphics.h"
+#include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
 #include "vmcore/monitorActionShared.h"
 #include "vmcore/time/timeTracker.h"
@@ -618,14 +619,27 @@ MONITOR_START_HANDLER(Start);
 
 }  // namespace
 
-// These may take the VGA's lock although the caller holds the VM lock: nobody waits for that one
-// with this one held.
+// The caller may hold the VM lock, which ranks above the VGA's.
+namespace {
+
+class DeviceLock {
+  public:
+    DeviceLock() { Device_Lock(device_); }
+    ~DeviceLock() { Device_Unlock(device_); }
+    DeviceLock(const DeviceLock&) = delete;
+    DeviceLock& operator=(const DeviceLock&) = delete;
+
+  private:
+    Device* const device_ = Device_Lookup("VGA");
+};
+
+}  // namespace
 
 bool VGA_ReadWindow(uint32_t region, uint64_t offset, std::span<uint8_t> bytes) {
     if (vga == nullptr || region != vga->region) {
         return false;
     }
-    const MXRecLockScope lock(&vga->lock);
+    const DeviceLock lock;
     const uint32_t latch = vga->registers.latch;
     for (size_t i = 0; i < bytes.size(); i++) {
         bytes[i] = ReadMemory(offset + i);
@@ -638,7 +652,7 @@ bool VGA_WriteWindow(uint32_t region, uint64_t offset, std::span<const uint8_t> 
     if (vga == nullptr || region != vga->region) {
         return false;
     }
-    const MXRecLockScope lock(&vga->lock);
+    const DeviceLock lock;
     for (size_t i = 0; i < bytes.size(); i++) {
         WriteWindow(offset + i, 1, bytes[i]);
     }
