@@ -11,7 +11,8 @@ constexpr size_t kLabelSize = 12;
 constexpr size_t kCellSize = 4;
 
 // A row for each operation that somebody asks for, a column for each that is under way or waits, in
-// the order of the enum. The letters are those of OperationRule.
+// the order of the enum. The letters are those of OperationRule. A snapshot for a backup lends the
+// guest a disk, and waits until that has been removed: it lets removals pass.
 constexpr std::array<std::string_view, kOperations> kRules = {
     //           Tak Mem Del Con Sus Add Rem Dsk Shr Res Mov Pau Que Rst Off
     "take        W   H   W   I   W   W   W   W   I   W   R   B   W   W   R",
@@ -20,7 +21,7 @@ constexpr std::array<std::string_view, kOperations> kRules = {
     "consolidate W   H   W   J   W   W   W   W   I   W   R   B   W   W   R",
     "suspend     I   H   I   I   W   W   W   W   I   W   E   B   E   W   R",
     "hot add     W   H   W   I   W   W   W   W   I   W   R   B   W   W   R",
-    "remove      W   H   W   I   W   W   W   W   I   W   W   B   W   W   R",
+    "remove      B   H   W   I   W   W   W   W   I   W   W   B   W   W   R",
     "change disk W   H   W   I   W   W   W   W   I   W   R   B   W   W   R",
     "shrink      W   H   W   W   W   W   W   W   R   W   R   B   W   W   R",
     "reset       B   B   B   B   B   B   B   B   B   B   B   B   B   B   B",

@@ -681,14 +681,14 @@ void SnapshotQEVEndTakes() {
         } else if (request->awaitsStun) {
             request->flags &= ~SNAPSHOT_QEV_LAZY;
             if (!request->stateSaved) {
-                request->error = {SNAPSHOT_E_FAILED};
+                Fail(request, SnapshotQEVExplainEnd(OperationEnd::PoweredOff));
             }
             Complete(request);
         } else if (request->awaitsGuest) {
             if (IsUncommitted(*request)) {
                 RollBack(request);
             }
-            request->error = {SNAPSHOT_E_FAILED};
+            Fail(request, SnapshotQEVExplainEnd(OperationEnd::PoweredOff));
             CleanUp(request);
         }
     }
