@@ -401,6 +401,9 @@ void StopShrinkWorker(std::atomic<bool> ShrinkJob::*reason) {
 }
 
 void BeginShrink(OperationTicket ticket) {
+    if (shrinkJob == nullptr) {
+        return;  // the guest that has asked for it has gone
+    }
     shrinkJob->ticket = std::move(ticket);
     StopGuestForShrink(nullptr);
 }
@@ -755,7 +758,8 @@ void DiskClassShrinkForGuest() {
 void DiskClassStopJobsOn(const DiskHandle* disk) {
     if (shrinkJob != nullptr &&
         std::ranges::count(shrinkJob->disks, disk, &ShrinkingDisk::handle)) {
-        StopShrinkWorker(&ShrinkJob::cancelled);
+        StopShrinkWorker(theCurrentVM->restartPending ? &ShrinkJob::interrupted
+                                                      : &ShrinkJob::cancelled);
     }
 }
 

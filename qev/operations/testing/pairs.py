@@ -7,6 +7,7 @@ the answers.
 The process QEV runs the machine, which has a disk at sata0:1. Prints each pair that hasn't got one
 answer to each request.
 """
+import contextlib
 import importlib.util
 import itertools
 import os
@@ -138,23 +139,31 @@ class Machine:
         begun = time.monotonic()
         asked = [Asked(self.file, ways[0][door % len(ways[0])]),
                  Asked(self.file, ways[1][(door + 1) % len(ways[1])])]
+        if "move" in (first, second):  # which waits for its destination, and others for its end
+            for request in asked:
+                request.join(3)
+            self.cancel_move()
         for request in asked:
             request.join(PATIENCE)
         answers = [request.answers for request in asked]
         if "-v" in sys.argv:
             print(f"{time.monotonic() - begun:5.1f} s  {first}, {second}: {answers}", flush=True)
-        self.settle()
+        self.settle(ends=not {"suspend", "powerOff"}.isdisjoint((first, second)))
+        if first == "powerOff" and not answers[1]:
+            answers[1].append("gone")  # before it has read the request
         return "" if all(len(each) == 1 for each in answers) else f"{first}, {second}: {answers}"
 
-    def settle(self):
-        """The machine runs with nothing left to do, or is off."""
-        try:
+    def cancel_move(self):
+        with contextlib.suppress(EOFError, OSError):  # the machine has gone
+            Asked(self.file, ("Migrate", "Cancel", [])).join(PATIENCE)
+
+    def settle(self, ends):
+        """Leaves the machine with nothing to do, or off."""
+        if ends:
+            self.process.wait(PATIENCE)
+        else:
             self.ask(automation.UNPAUSE)
-            request = Asked(self.file, ("Migrate", "Cancel", []))
-            request.join(PATIENCE)
             self.ask(automation.CONSOLIDATE)
-        except (EOFError, OSError):
-            self.process.wait(PATIENCE)  # it is going
         if self.process.poll() is not None and self.process.returncode != 0:
             print(f"The process has ended with {self.process.returncode}.")
         if self.process.poll() is not None and not self.is_suspended():
