@@ -63,6 +63,7 @@ class DevicePowerOn : public machineTest::Machine {
     static bool PowerOn() { return PowerOnModule("DevicePowerOn"); }
     // Suspended and resumed: what is queued is done by the new power-on.
     void Resume() {
+        theCurrentVM->restartPending = true;
         PowerOff();
         theCurrentVM = new VM;
         created.clear();
@@ -108,6 +109,10 @@ ADAPTER_TYPE_FUNCTIONS(ethernet, vlance, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, e1000, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, vorivi3, Create, nullptr);
 
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}
 uint32_t Chipset_GetVersion() { return chipset; }
 int32_t GuestOS_ConfigGetInt32(const std::string&) { return preference; }
 int Disk_GetMaxTargetsOnAdapter(int) { return 16; }

@@ -88,36 +88,35 @@ bool CheckKernel() {
 void Host_CheckFreeSpace(void* data) {
     constexpr uint64_t kLeastBytes = 8192;
     const HostRecord& host = *static_cast<VM*>(data)->host;
-    for (;;) {
-        struct statfs status;
-        const bool known = fstatfs(host.backingFd, &status) == 0;
-        if (known &&
-            uint64_t{status.f_bavail} * static_cast<uint64_t>(status.f_bsize) >= kLeastBytes) {
-            return;
-        }
-        const std::string directory = File_GetSafeTmpDir(true).value_or("");
-        const std::string retry = Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[0]);
-        const std::string abort = Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[1]);
-        const unsigned answer =
-            known ? MsgQuestion(Msg_RetryAbortButtons, 0,
-                                "@&!*@*@(msg.hostPosix.tempfull)Temporary files for this virtual "
-                                "machine are stored in directory \"%s\", which is on an almost "
-                                "full filesystem. Please free some disk space and then retry.\n"
-                                "Select %s to continue or %s to terminate the session.\n",
-                                directory.c_str(), retry.c_str(), abort.c_str())
-                  : MsgQuestion(Msg_RetryAbortButtons, 0,
-                                "@&!*@*@(msg.hostPosix.tempstatfail)Unable to get information "
-                                "about this virtual machine's temporary directory. If directory "
-                                "\"%s\" resides on a remote filesystem, please check to make sure "
-                                "that the network connection to that filesystem is operational.\n"
-                                "Would you like to continue?\nSelect %s to continue, %s to "
-                                "terminate the session.\n",
-                                directory.c_str(), retry.c_str(), abort.c_str());
-        if (answer != 0) {
-            Panic_SetMsgPostOnPanic(false);
-            Panic("User-requested abort (filesystem is full)\n");
-        }
+    struct statfs status;
+    const bool known = fstatfs(host.backingFd, &status) == 0;
+    if (known && uint64_t{status.f_bavail} * static_cast<uint64_t>(status.f_bsize) >= kLeastBytes) {
+        return;
     }
+    const std::string directory = File_GetSafeTmpDir(true).value_or("");
+    const std::string retry = Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[0]);
+    const std::string abort = Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[1]);
+    const unsigned answer =
+        known ? MsgQuestion(Msg_RetryAbortButtons, 0,
+                            "@&!*@*@(msg.hostPosix.tempfull)Temporary files for this virtual "
+                            "machine are stored in directory \"%s\", which is on an almost "
+                            "full filesystem. Please free some disk space and then retry.\n"
+                            "Select %s to continue or %s to terminate the session.\n",
+                            directory.c_str(), retry.c_str(), abort.c_str())
+              : MsgQuestion(Msg_RetryAbortButtons, 0,
+                            "@&!*@*@(msg.hostPosix.tempstatfail)Unable to get information "
+                            "about this virtual machine's temporary directory. If directory "
+                            "\"%s\" resides on a remote filesystem, please check to make sure "
+                            "that the network connection to that filesystem is operational.\n"
+                            "Would you like to continue?\nSelect %s to continue, %s to "
+                            "terminate the session.\n",
+                            directory.c_str(), retry.c_str(), abort.c_str());
+    if (answer != 0) {
+        Panic_SetMsgPostOnPanic(false);
+        Panic("User-requested abort (filesystem is full)\n");
+    }
+    // Behind what clients have asked for meanwhile: a power-off or suspend has ended the question.
+    Poll_CallbackRTime(Host_CheckFreeSpace, data, 0, false, nullptr);
 }
 
 bool CheckHost() {
