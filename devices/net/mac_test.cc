@@ -44,10 +44,6 @@ std::optional<UUID> UUIDQEV_GetBiosUUID() {
     return UUID_ParseSpaced("00 11 22 33 44 55 66 77-88 99 aa bb cc 6a 7b fe");
 }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 PollStatus PollQEV_AddVTimeTimer(PollCallbackFn callback, void* data, int64_t delayUs,
                                  MXUserRecLock*) {
     linkTimers.push_back({callback, data, delayUs});

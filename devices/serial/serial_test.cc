@@ -17,10 +17,6 @@
 #include "vmcore/testing/fakeGuest.h"
 
 // The fixture keeps descriptors' callbacks among its timers.
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 
 namespace {
 

@@ -25,10 +25,6 @@ bool QEVVmdb_UpdateMStat(const std::string& group, const std::string& name,
     published.push_back(group + "." + name + "=" + value);
     return true;
 }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 
 namespace {
 
