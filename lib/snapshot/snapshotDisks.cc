@@ -169,20 +169,25 @@ SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const Sn
 
 SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std::string>* links) {
     links->clear();
+    for (const SnapshotChain& chain : session.unplugged) {
+        links->insert(chain.begin(), chain.end());
+    }
     const auto add = [&](const SnapshotDisk& disk) {
         SnapshotChain chain;
         const std::string path = session.FindDisk(disk.fileName);
-        // SnapshotListMissingDisks has the others.
-        const SnapshotError error =
-            File_Exists(path) ? SnapshotGetChain(session, path, &chain) : SnapshotError();
+        // Below a known link all are known. SnapshotListMissingDisks has those that aren't there.
+        const SnapshotError error = !links->contains(path) && File_Exists(path)
+                                        ? SnapshotGetChain(session, path, &chain)
+                                        : SnapshotError();
         links->insert(chain.begin(), chain.end());
         return error;
     };
     for (const SnapshotDisk& disk : SnapshotListDisks(session)) {
         SNAPSHOT_TRY(add(disk));
     }
-    for (const SnapshotRecord& record : session.database.snapshots) {
-        for (const SnapshotDisk& disk : record.disks) {
+    const std::vector<SnapshotRecord>& snapshots = session.database.snapshots;
+    for (auto record = snapshots.rbegin(); record != snapshots.rend(); ++record) {
+        for (const SnapshotDisk& disk : record->disks) {
             SNAPSHOT_TRY(add(disk));
         }
     }
