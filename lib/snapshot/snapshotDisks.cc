@@ -10,6 +10,7 @@
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
 #include "lib/snapshot/snapshotInt.h"
+#include "lib/snapshot/vmEncryptor.h"
 #include "lib/string/strUtil.h"
 
 namespace {
@@ -256,7 +257,8 @@ std::optional<std::string> Snapshot_MakeChildDiskName(const std::string& diskPat
     }
     const std::string name = DiskLibBaseName(diskPath);
     const std::string stem = SnapshotBaseDiskName(diskPath);
-    const std::string extension = name.substr(File_DropExtension(name).size());
+    const std::string extension =
+        VMEncryptor_IsDiskName(name) ? name.substr(File_DropExtension(name).size()) : ".vuvu";
     for (int number = 1; number <= kMaxChildNumber; number++) {
         char suffix[16];
         snprintf(suffix, sizeof suffix, "-%06d", number);
