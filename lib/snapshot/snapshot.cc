@@ -494,7 +494,7 @@ SnapshotError Snapshot_Revert(const SnapshotMachine& machine, int32_t uid) {
         }
     }
     if (!Dictionary_GetBool(session.config.get(), false, "%s", kSnapshotStateReadOnlyKey)) {
-        AddStateFiles(&session, session.Setting(kSnapshotStateFileKey));
+        AddStateFiles(&session, session.NameOf(session.FindStateFile()));
     }
     DictionaryPtr config;
     SNAPSHOT_TRY(MakeRevertedConfig(session, saved, &config));

@@ -81,6 +81,9 @@ struct SnapshotSession {
     std::string FindDisk(const std::string& fileName) const;
     std::string Resolve(const std::string& fileName) const;
     std::string NameOf(const std::string& path) const;  // for the configuration and the database
+    // The full path of the suspended state, or of the snapshot's from which the machine goes on;
+    // empty when it starts anew.
+    std::string FindStateFile() const;
 };
 
 // ---- snapshotTree.cc ----

@@ -510,6 +510,33 @@ TEST_F(Snapshots, UnpluggedDisksKeepTheirLinks) {
     }
 }
 
+TEST_F(Snapshots, FindTheSuspendedStateAsTheMachineDoes) {
+    const int32_t a = Take("a");
+    const Snapshot before = TakeSnapshot();
+    const std::string elsewhere = Path("elsewhere");
+    for (const auto& [key, directory] : {std::pair{"workingDir", elsewhere + "/"},
+                                         {"workingDir", std::string("elsewhere/")},
+                                         {"suspend.directory", elsewhere + "/"},
+                                         {"sound.present", Path("")}}) {
+        SCOPED_TRACE(key + (" " + directory));
+        Restore(before);
+        ASSERT_TRUE(File_CreateDirectoryHierarchy(elsewhere));
+        const std::string state = (File_IsFullPath(directory) ? "" : Path("")) + directory;
+        Set(key, directory);
+        Set("checkpoint.vmState", "vm.vmss");
+        for (const char* name : {"vm.vmss", "vm.vmem"}) {
+            std::ofstream(state + name) << "x";
+        }
+        std::vector<std::string> files;
+        EXPECT_EQ(Snapshot_GetSuspendFiles(machine_, &files).type, SNAPSHOT_E_SUCCESS);
+        EXPECT_EQ(files.size(), 2);
+        EXPECT_EQ(Revert(a), SNAPSHOT_E_SUCCESS);
+        if (key != std::string("suspend.directory")) {  // which isn't the machine's alone
+            EXPECT_FALSE(File_Exists(state + "vm.vmem"));
+        }
+    }
+}
+
 // A backup asks for what has changed since the last one. That can be told after a snapshot, but not
 // after a revert.
 TEST_F(Snapshots, RevertsStartANewHistoryOfChanges) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lib/config/cfgView.h"
+#include "lib/file/file.h"
 #include "lib/hwversion/hwversion.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/lock/userLock.h"
@@ -118,8 +119,9 @@ void UpgradeRunScheduled(bool softPowerOff) {
 // in redo logs that only such a mode would find. A machine whose saved state is about to be
 // restored is left as it was saved, until it starts anew.
 bool ConvertConfigFile(MsgList* messages) {
-    if (ConfigDB_CompareConfigVersion(kConfigVersion) >= 0 || Checkpoint_FindVMStateFile() ||
-        Migrate_IsDestination()) {
+    const std::optional<CheckpointStateFile> state = Checkpoint_FindVMStateFile();
+    if (ConfigDB_CompareConfigVersion(kConfigVersion) >= 0 || Migrate_IsDestination() ||
+        (state && File_Exists(state->path))) {
         return true;
     }
     const RecLockScope lock(VM_GetLock());
