@@ -8,6 +8,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/zorad/zorad.h"
 
@@ -67,6 +68,13 @@ void QEVVmdbCbVmMsgEventInputChoice(void*, std::span<const VmdbUpdate> updates) 
     }
 }
 
+// Commands that clients know of other servers of such a tree. Nothing here carries them out, and
+// their clients wait for an answer.
+void QEVVmdbCbNotImplemented(void*, std::span<const VmdbUpdate> updates) {
+    QEVVmdb_ForEachCommand(updates,
+                           [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_NOT_IMPLEMENTED; });
+}
+
 constexpr CallbackRow kEarly[] = {
     {"qev/execState/new", kRequest, QEVVmdbCbVmQevExecState},
     {"qev/execState/val", VMDB_CB_HOLDABLE, QEVVmdbCbVmQevExecStateVal},
@@ -78,6 +86,14 @@ constexpr CallbackRow kOutOfBand[] = {
     {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
     {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
     {"qev/execState/new", VMDB_CB_UPDATES, QEVVmdbCbExecStateOvertakes},
+    {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"qev/diskHeatStats/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/vdp/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/vdp/folderRedirection/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/vdp/usbRedirection/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
 };
 
 // The devices that these drive exist while a machine is powered on.
