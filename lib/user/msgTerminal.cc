@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "lib/misc/encoding/localText.h"
+#include "lib/sig/sig.h"
 
 namespace {
 
@@ -57,6 +58,7 @@ void WriteAll(const Piece& piece) {
 
 void Run() {
     pthread_setname_np(pthread_self(), "terminal");
+    Sig_BlockThreadSignals();  // gives it a stack for its faults
     Terminal& terminal = GetTerminal();
     std::unique_lock lock(terminal.mutex);
     for (;;) {
@@ -79,11 +81,15 @@ bool TakesText(int fd) {
     return poll(&ready, 1, 0) != 0;
 }
 
-// The process's signals are for its other threads.
+// The process's signals are for its other threads. The thread's own faults aren't: the kernel ends
+// a process that blocks them, without a report.
 void StartThread() {
-    sigset_t all, before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
+    sigset_t others, before;
+    sigfillset(&others);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP, SIGABRT}) {
+        sigdelset(&others, fault);
+    }
+    pthread_sigmask(SIG_SETMASK, &others, &before);
     std::thread(Run).detach();
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
