@@ -37,6 +37,8 @@ struct Terminal {
     bool isStuck = false;  // nobody waits again until everything is out
 };
 
+thread_local bool isTerminalThread = false;
+
 // Never freed: the thread lives as long as the process.
 Terminal& GetTerminal() {
     static Terminal& terminal = *new Terminal;
@@ -59,6 +61,7 @@ void WriteAll(const Piece& piece) {
 void Run() {
     pthread_setname_np(pthread_self(), "terminal");
     Sig_BlockThreadSignals();  // gives it a stack for its faults
+    isTerminalThread = true;
     Terminal& terminal = GetTerminal();
     std::unique_lock lock(terminal.mutex);
     for (;;) {
@@ -101,9 +104,12 @@ void MsgTerminalWrite(int fd, const std::string& text) {
     if (!local) {
         return;
     }
+    std::string bytes = local.Get();
+    if (isTerminalThread) {  // a fault of its own has ended its work
+        return WriteAll({fd, bytes});
+    }
     Terminal& terminal = GetTerminal();
     std::unique_lock lock(terminal.mutex);
-    std::string bytes = local.Get();
     if (terminal.waitingBytes + bytes.size() > kMostWaiting && !terminal.pieces.empty()) {
         return;
     }
