@@ -14,8 +14,8 @@
 #include <thread>
 #include <utility>
 
-#include "lib/misc/encoding/localText.h"
 #include "lib/sig/sig.h"
+#include "lib/unicode/codeSet.h"
 
 namespace {
 
@@ -100,11 +100,10 @@ void StartThread() {
 }  // namespace
 
 void MsgTerminalWrite(int fd, const std::string& text) {
-    const LocalName local(text);
-    if (!local) {
-        return;
-    }
-    std::string bytes = local.Get();
+    // Most of a message says more than nothing.
+    std::string bytes =
+        CodeSet_Convert("UTF-8", text, CodeSet_CurrentCodeSetName(), CodeSetErrors::Substitute)
+            .value_or(text);
     if (isTerminalThread) {  // a fault of its own has ended its work
         return WriteAll({fd, bytes});
     }
