@@ -138,7 +138,10 @@ void EndLogging() {
 
 void FieldsGet(Device*, LogQEVFields* fields) {
     std::string name = ConfigDB_GetString(nullptr, "qev.log.fileName")
-                           .value_or(ConfigDB_GetString(kLogFileName, "log.fileName").value());
+                           .value_or(ConfigDB_GetString("", "log.fileName").value());
+    if (name.empty()) {
+        name = kLogFileName;
+    }
     if (!File_IsFullPath(name)) {
         name = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), name);
     }
