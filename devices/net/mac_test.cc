@@ -461,12 +461,31 @@ TEST_F(HostNetwork, NATEndsOnlyWhatTheGuestHasEnded) {
         Start(nat);
     };
     uint8_t flags;
+    TestDatagram segment = {.destinationPort = 7002};
+    Descriptor peer;
+    // A segment of the network's that acknowledges so much of the guest's, or with that flag.
+    const auto awaitSegment = [&](uint32_t acknowledged, uint8_t flag = 0) {
+        const size_t tcp = segment.L4Offset();
+        Frame frame;
+        do {
+            frame = Await(ETH_TYPE_IPV4);
+        } while (!frame.empty() && (LoadBigEndian<uint32_t>(&frame[tcp + 8]) < acknowledged ||
+                                    (frame[tcp + kTCPFlagsOffset] & flag) != flag));
+        segment.acknowledged = frame.empty() ? 0 : LoadBigEndian<uint32_t>(&frame[tcp + 4]) + 1;
+    };
+    const auto end = [&] { flags |= kTCPFlagFIN; };
+    const auto endAfterPeer = [&] {
+        shutdown(peer.Get(), SHUT_WR);
+        awaitSegment(1005, kTCPFlagFIN);
+        end();
+    };
     const struct {
         const char* what;
         std::function<void()> happens;
         const char* result;
     } cases[] = {
-        {"the guest ends it", [&] { flags |= kTCPFlagFIN; }, "more, end"},
+        {"the guest ends it", end, "more, end"},
+        {"it does so after the other side", endAfterPeer, "more, end"},
         {"the cable is out for a moment", [&] { unplug(), Connect(); }, "more"},
         {"the machine restarts", [&] { restart([] {}); }, "more"},
         {"it restarts without its cable", [&] { unplug(), restart([] {}); }, "more"},
@@ -475,7 +494,6 @@ TEST_F(HostNetwork, NATEndsOnlyWhatTheGuestHasEnded) {
         {"it changes its network", [&] { unplug(), MAC_ForgetNetwork(0), Connect(); }, "reset"},
         {"it isn't back", [&] { restart([] { MAC_ForgetNetwork(0); }); }, "reset"},
     };
-    TestDatagram segment = {.destinationPort = 7002};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         Start(nat);
@@ -487,12 +505,10 @@ TEST_F(HostNetwork, NATEndsOnlyWhatTheGuestHasEnded) {
             Send(segment.Build());
         };
         send(1000, kTCPFlagSYN, "");
-        const Frame accepted = Await(ETH_TYPE_IPV4);
-        ASSERT_GE(accepted.size(), segment.HeaderLength());
-        segment.acknowledged = LoadBigEndian<uint32_t>(&accepted[segment.L4Offset() + 4]) + 1;
+        awaitSegment(1001, kTCPFlagSYN);
         flags = 0x10;  // an acknowledgement
         send(1001, flags, "some");
-        const Descriptor peer(accept(server.Get(), nullptr, nullptr));
+        peer.Reset(accept(server.Get(), nullptr, nullptr));
         const auto receive = [&]() -> std::string {
             char text[8];
             const ssize_t length = WaitReadable(peer.Get()) ? read(peer.Get(), text, 8) : 0;
@@ -501,8 +517,13 @@ TEST_F(HostNetwork, NATEndsOnlyWhatTheGuestHasEnded) {
         EXPECT_EQ(receive(), "some");
         c.happens();
         send(1005, flags, "more");
+        const bool ends = (flags & kTCPFlagFIN) != 0;
+        if (ends) {
+            awaitSegment(1010);
+            mac_.reset();  // what the peer hasn't read yet still comes
+        }
         std::string result = receive();
-        result += flags & kTCPFlagFIN ? ", " + receive() : "";
+        result += ends ? ", " + receive() : "";
         EXPECT_EQ(result, c.result);
     }
 }
