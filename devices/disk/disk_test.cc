@@ -192,6 +192,29 @@ TEST_F(Disks, StopThePowerOnWhenTheyCannotBeOpened) {
     EXPECT_TRUE(TryStart(Settings()));
 }
 
+// Another host has died with the machine, and each start that is refused takes the user's time.
+TEST_F(Disks, NameAllTheLocksOfAnotherHost) {
+    const std::string path = Path("split.vuvu");
+    ASSERT_EQ(
+        DiskLib_Create(
+            {.path = path, .capacity = 4096, .layout = DiskLibSplitSparse{.splitSize = 2048}}),
+        DISKLIB_SUCCESS);
+    std::string entries;
+    for (const char* name : {"split.vuvu", "split-s001.vuvu", "split-s002.vuvu"}) {
+        ASSERT_TRUE(std::filesystem::exists(Path(name))) << name;
+        std::string member = "AAAAAAAAAAAAAAAA 7-5(gone) 1 X 5";
+        member.resize(512);
+        std::filesystem::create_directory(Path(name) + ".lck");
+        std::ofstream(Path(name) + ".lck/M00007.lck") << member;
+        entries += Path(name) + ".lck/M00007.lck\n";
+    }
+    const uint32_t retries = std::exchange(diskLibMiscOptions.openRetries, 0);
+    EXPECT_FALSE(TryStart("sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = \"" +
+                          path + "\"\n"));
+    diskLibMiscOptions.openRetries = retries;
+    EXPECT_THAT(Msg_TakeText(), testing::HasSubstr(entries));
+}
+
 // A host tells one sync of what it couldn't write, and the next one succeeds.
 TEST_F(Disks, TellTheGuestOfWritesThatWereLostWhenTheyWereClosed) {
     Start(Settings());
