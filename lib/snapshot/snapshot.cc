@@ -9,6 +9,7 @@
 #include "lib/snapshot/snapshotInt.h"
 #include "lib/snapshot/snapshotPaths.h"
 #include "lib/snapshot/snapshotState.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msgList.h"
 
 namespace {
@@ -247,11 +248,20 @@ SnapshotError MakeRevertedConfig(const SnapshotSession& session, const SnapshotS
         !Dictionary_LoadFromBufferMsgs(old.get(), saved.config, DictionaryKeep::Nothing, nullptr)) {
         return {SNAPSHOT_E_CONFIG};
     }
+    // A machine that has moved since isn't asked again whether it is a copy. One that is has got an
+    // identity of its own, which the revert takes back.
+    constexpr char kLocationKey[] = "uuid.location";
+    constexpr char kIdentityKey[] = "uuid.bios";
+    const bool keepsLocation = Dictionary_GetAsString(config->get(), kIdentityKey) ==
+                               Dictionary_GetAsString(old.get(), kIdentityKey);
+    const auto survives = [&](const std::string& name) {
+        return SurvivesRevert(name) || (keepsLocation && StrUtil_EqualsNoCase(name, kLocationKey));
+    };
     std::vector<std::string> outdated;
     Dictionary_Iterate(
         config->get(),
         [&](const std::string& name, const std::string&, int) {
-            if (!SurvivesRevert(name) && !Dictionary_IsDefined(old.get(), name)) {
+            if (!survives(name) && !Dictionary_IsDefined(old.get(), name)) {
                 outdated.push_back(name);
             }
             return true;
@@ -263,7 +273,7 @@ SnapshotError MakeRevertedConfig(const SnapshotSession& session, const SnapshotS
     Dictionary_Iterate(
         old.get(),
         [&](const std::string& name, const std::string& text, int) {
-            if (!SurvivesRevert(name)) {
+            if (!survives(name)) {
                 Dictionary_Set(config->get(), DictionaryValue::Text(text.c_str()),
                                Snapshot_GetConfigKeySection(name) == CfgSection::Plain
                                    ? CfgSection::Plain

@@ -43,7 +43,7 @@ class Snapshots : public DiskTest {
         WriteFile("vm.qev",
                   "# mine\nconfig.version = \"8\"\nmemsize = \"32\"\nsata0.present = \"TRUE\"\n"
                   "sata0:0.present = \"TRUE\"\nsata0:0.fileName = \"disk.vuvu\"\n"
-                  "nvram = \"vm.nvram\"\n");
+                  "nvram = \"vm.nvram\"\nuuid.bios = \"A\"\nuuid.location = \"here\"\n");
         WriteFile("vm.nvram", "first");
         Write(1);
     }
@@ -193,6 +193,7 @@ TEST_F(Snapshots, TakeRevertDelete) {
     Set("memsize", "64");
     Set("rollingTier0.uid", "7");
     Set("sound.present", "TRUE");
+    Set("uuid.location", "there");
     SnapshotTree tree = Tree();
     ASSERT_EQ(tree.nodes.size(), 2);
     EXPECT_EQ(tree.nodes[1].parent, 0);
@@ -209,9 +210,16 @@ TEST_F(Snapshots, TakeRevertDelete) {
     EXPECT_EQ(Setting("sound.present"), "");
     EXPECT_EQ(Setting("rollingTier0.uid"), "7");
     EXPECT_EQ(ReadFile(Setting("nvram")), "first");
+    EXPECT_EQ(Setting("uuid.location"), "there");
     EXPECT_THAT(ReadFile("vm.qev"), HasSubstr("# mine"));
     EXPECT_THAT(DiskFiles(), testing::SizeIs(3));
     EXPECT_EQ(Tree().current, 0);
+    image_ = images_[a];
+    Write(4);
+    Set("uuid.bios", "B");  // it has been a copy
+    Set("uuid.location", "elsewhere");
+    ASSERT_EQ(Revert(a), SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(Setting("uuid.location"), "here");
     image_ = images_[a];
     Write(4);
     const int32_t c = Take("c");
