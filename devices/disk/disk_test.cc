@@ -15,6 +15,7 @@
 #include "lib/aiomgr/aioSimple.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
+#include "lib/snapshot/snapshot.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
 
@@ -190,6 +191,34 @@ TEST_F(Disks, StopThePowerOnWhenTheyCannotBeOpened) {
         EXPECT_FALSE(TryStart(Settings(more))) << more;
     }
     EXPECT_TRUE(TryStart(Settings()));
+}
+
+// A file that a snapshot has, or that the disk's newest file builds on, must stay as it is.
+TEST_F(Disks, DoNotWriteToFilesOfSnapshots) {
+    Start("");  // without the disk, so that a snapshot can be taken of another machine with it
+    const std::filesystem::path config = *ConfigDB_GetConfigFilePath();
+    const std::filesystem::path other = config.parent_path() / "other.qev";
+    std::ofstream(other) << "config.version = 8\n" << Settings();
+    int32_t uid;
+    ASSERT_EQ(Snapshot_Take({other}, {}, 0, &uid, nullptr).type, SNAPSHOT_E_SUCCESS);
+    rename(Snapshot_GetDatabasePath({other}).c_str(), Snapshot_GetDatabasePath({config}).c_str());
+    const std::string newest = config.parent_path() / "sata0-0-000001.vuvu";
+    const struct {
+        std::string file;
+        const char* mode;
+        bool starts;
+    } cases[] = {{Path("sata0-0.vuvu"), "persistent", false},
+                 {Path("sata0-0.vuvu"), "independent-persistent", false},
+                 {Path("sata0-0.vuvu"), "independent-nonpersistent", true},
+                 {newest, "persistent", true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file + " " + c.mode);
+        EXPECT_EQ(TryStart("sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = \"" +
+                           c.file + "\"\nsata0:0.mode = " + c.mode + "\nworkingDir = \"" +
+                           Path("") + "\"\n"),
+                  c.starts);
+        EXPECT_EQ(TakeLog().find("newest file '" + newest) != std::string::npos, !c.starts);
+    }
 }
 
 // A host tells one sync of what it couldn't write, and the next one succeeds.

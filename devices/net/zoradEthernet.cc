@@ -23,6 +23,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/device/deviceConnect.h"
 #include "qev/main/pollQEV.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "zorad/modules/Ethernet.h"
@@ -631,7 +632,7 @@ void Disconnect(Device* device, unsigned adapter, Fields::ConnectionState status
         ClearReconnectState(adapter, false);
         return;
     }
-    const DeviceConnectResult result = Device_Connect(device, false);
+    const DeviceConnectResult result = Device_ConnectExplained(device, false, messages);
     ClearReconnectState(adapter, true);
     if (result != DEVICE_CONNECT_DONE) {
         AppendConnectFailure(messages, device->name, false);
@@ -645,7 +646,7 @@ void Connect(Device* device, unsigned adapter, Fields::ConnectionState status, M
     }
     if ((networkChanged & disconnectedByClient & bit) != 0) {
         Zorad_EthernetScheduleReconnect(bit);
-    } else if (Device_Connect(device, true) != DEVICE_CONNECT_DONE) {
+    } else if (Device_ConnectExplained(device, true, messages) != DEVICE_CONNECT_DONE) {
         AppendConnectFailure(messages, device->name, true);
     }
 }

@@ -14,7 +14,7 @@
 #include <thread>
 #include <utility>
 
-#include "lib/misc/encoding/localText.h"
+#include "lib/unicode/codeSet.h"
 
 namespace {
 
@@ -91,13 +91,12 @@ void StartThread() {
 }  // namespace
 
 void MsgTerminalWrite(int fd, const std::string& text) {
-    const LocalName local(text);
-    if (!local) {
-        return;
-    }
+    // Most of a message says more than nothing.
+    std::string bytes =
+        CodeSet_Convert("UTF-8", text, CodeSet_CurrentCodeSetName(), CodeSetErrors::Substitute)
+            .value_or(text);
     Terminal& terminal = GetTerminal();
     std::unique_lock lock(terminal.mutex);
-    std::string bytes = local.Get();
     if (terminal.waitingBytes + bytes.size() > kMostWaiting && !terminal.pieces.empty()) {
         return;
     }
