@@ -311,7 +311,10 @@ def read_arguments(arguments):
 
 
 def describe_move(host):
-    """What both sides are told: who may take part, and the secret by which they know each other."""
+    """What both sides are told: who may take part, and the secret by which they know each other.
+
+    The file that the machine leaves can't start it again: that would ruin it where it is now.
+    """
     destination = socket.gethostbyname(host or "127.0.0.1")
     with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as probe:
         probe.connect((destination, MIGRATE_PORT))
@@ -319,7 +322,8 @@ def describe_move(host):
     migration = 1 + secrets.randbits(62)
     return migration, destination, (
         f'migrationId = "{migration}"\nsecret = "{secrets.token_hex(32)}"\n'
-        f'sourceAddress = "{source}"\ndestinationAddress = "{destination}"\n')
+        f'sourceAddress = "{source}"\ndestinationAddress = "{destination}"\n'
+        'invalidateSourceConfig = "TRUE"\n')
 
 
 def await_listener(address, receiver):

@@ -55,12 +55,14 @@ bool IsLeftToGuest(const ZoradRequest& request, const ZoradOperation& powerOff) 
 }
 
 // The poll loop, which carries operations out, waits while the machine asks its user something, or
-// is stunned. A power-off doesn't.
+// is stunned. The power-off of a machine that runs doesn't.
 ZoradWorkTime MakeWayFor(const ZoradRequest& request, const ZoradOperation& operation) {
     const std::string_view name = operation.name;
     if (name == "InitiatePowerOff") {
         VUI_EndQuestions(IsLeftToGuest(request, operation) ? VUIEnd::Suspend : VUIEnd::PowerOff);
-        return ZoradWorkTime::Always;
+        return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING
+                   ? ZoradWorkTime::Always
+                   : ZoradWorkTime::MachineRuns;
     }
     if (name == "InitiateSuspend") {
         VUI_EndQuestions(VUIEnd::Suspend);

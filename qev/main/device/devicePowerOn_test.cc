@@ -113,10 +113,6 @@ ADAPTER_TYPE_FUNCTIONS(ethernet, vlance, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, e1000, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, vorivi3, Create, nullptr);
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 uint32_t Chipset_GetVersion() { return chipset; }
 int32_t GuestOS_ConfigGetInt32(const std::string&) { return preference; }
 int Disk_GetMaxTargetsOnAdapter(int) { return 16; }

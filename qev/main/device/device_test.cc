@@ -80,10 +80,6 @@ class Devices : public machineTest::Machine {
 
 }  // namespace
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 void CheckpointStun(CheckpointOperation operation, uint32_t, CheckpointDoneFn done, void* data) {
     events.push_back("stun " + std::to_string(operation));
     done(data, stunWorks);

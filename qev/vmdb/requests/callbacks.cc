@@ -85,6 +85,7 @@ constexpr CallbackRow kOutOfBand[] = {
     {"/db/connection", VMDB_CB_SUBTREE, QEVVmdbCbDbConnection},
     {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
     {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
+    {"qev/execState/new", VMDB_CB_UPDATES, QEVVmdbCbExecStateOvertakes},
     {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
@@ -93,7 +94,6 @@ constexpr CallbackRow kOutOfBand[] = {
     {"mks/remote/vdp/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"mks/remote/vdp/folderRedirection/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"mks/remote/vdp/usbRedirection/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
-    {"qev/execState/new", VMDB_CB_UPDATES, QEVVmdbCbExecStateOvertakes},
 };
 
 // The devices that these drive exist while a machine is powered on.
