@@ -234,6 +234,7 @@ pciBridge4.functions = "8"
     }
     EXPECT_TRUE(hasAdapter()) << machine.Log();
     EXPECT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    EXPECT_TRUE(machine.AwaitLog("Setting isolation.tools.dnd.disable = \"TRUE\""));
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
                 AllOf(HasSubstr("ethernet1.present = \"TRUE\""), HasSubstr("vmci0.id = "),
                       HasSubstr("isolation.tools.dnd.disable = \"TRUE\"")));
