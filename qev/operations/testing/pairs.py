@@ -106,13 +106,20 @@ class Asked(threading.Thread):
 
 class Machine:
     def __init__(self, program, directory):
-        self.program, self.file = program, f"{directory}/vm.qev"
-        subprocess.run([f"{os.path.dirname(program)}/makeDisk", f"{directory}/data.vuvu", "16"],
+        self.program, self.directory = program, directory
+        self.file = f"{directory}/vm.qev"
+        self.process = None
+        self.make()
+
+    def make(self):
+        """Anew, without the snapshots and cards of earlier pairs."""
+        shutil.rmtree(self.directory, ignore_errors=True)
+        os.mkdir(self.directory)
+        subprocess.run([f"{os.path.dirname(self.program)}/makeDisk",
+                        f"{self.directory}/data.vuvu", "16"],
                        check=True, stdout=subprocess.DEVNULL)
         with open(self.file, "w") as settings:
             settings.write(SETTINGS)
-        shutil.copy(self.file, self.file + ".first")
-        self.process = None
 
     def start(self):
         """Also a machine that has been suspended."""
@@ -198,7 +205,7 @@ class Machine:
         if self.process.poll() is not None and self.process.returncode != 0:
             print(f"The process has ended with {self.process.returncode}.")
         if self.process.poll() is not None and not self.is_suspended():
-            shutil.copy(self.file + ".first", self.file)  # without what was plugged in
+            self.make()
 
     def is_suspended(self):
         with open(self.file) as settings:
@@ -207,7 +214,7 @@ class Machine:
 
 def main():
     with tempfile.TemporaryDirectory() as directory:
-        machine = Machine(sys.argv[1], directory)
+        machine = Machine(sys.argv[1], f"{directory}/machine")
         names = list(machine.operations())
         chosen = [name for name in sys.argv[2:] if name != "-v"] or names
         try:
