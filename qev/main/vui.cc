@@ -114,9 +114,7 @@ void ShowDialog(VUIDialogType type, int detail, const MsgList& messages, const c
 
 // For those who connect later. The last ones stay open: any number of them could come to a machine
 // that nobody looks at.
-void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
-    const int id = TakeDialogId();
-    ShowDialog(type, detail, messages, nullptr, id);
+void KeepUnread(int id) {
     std::optional<int> oldest;
     {
         const ExclLockScope lock(VuiLock());
@@ -129,6 +127,26 @@ void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
     if (oldest) {
         VUIDialogReply(*oldest, 0, VUIReplySource::Process);
     }
+}
+
+void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
+    const int id = TakeDialogId();
+    ShowDialog(type, detail, messages, nullptr, id);
+    KeepUnread(id);
+}
+
+// Nobody waits for the reader any more.
+void LeaveUnread(int id) {
+    {
+        const ExclLockScope lock(VuiLock());
+        const auto found = std::ranges::find(dialogs, id, &Dialog::id);
+        if (found == dialogs.end()) {
+            return;
+        }
+        (*found)->pending = false;
+    }
+    KeepUnread(id);
+    Poll_NotifyChange(PollMaskPump);
 }
 
 // Operations wait for the user's answer.
@@ -487,7 +505,9 @@ VUIClientRequest::~VUIClientRequest() { clientRequests--; }
 
 void VUI_EndQuestions(VUIEnd end) {
     for (const Dialog& dialog : CopyPendingDialogs()) {
-        if (!dialog.isNews) {
+        if (dialog.isNews) {
+            LeaveUnread(dialog.id);
+        } else {
             Log("VUI ending dialog %d\n", dialog.id);
             VUIDialogReply(dialog.id, end == VUIEnd::PowerOff ? dialog.cancelAnswer : dialog.answer,
                            VUIReplySource::Process);

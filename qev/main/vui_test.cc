@@ -117,6 +117,8 @@ TEST_F(VUITest, PowerOffAndSuspendEndQuestions) {
     EXPECT_EQ(retry(), 0u);
     actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
     EXPECT_EQ(Ask(), 1u);  // has no button that cancels
+    actions = {[] { VUI_EndQuestions(VUIEnd::Suspend); }};
+    Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.test.post)Too late.\n");
 }
 
 TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
