@@ -1,6 +1,7 @@
 #include "qev/main/vui.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <optional>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/memUtil.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "lib/user/msgTerminal.h"
@@ -235,6 +237,29 @@ int CancelAnswer(const char* const* buttons, int defaultAnswer) {
     return defaultAnswer;
 }
 
+void EndPending(VUIEnd end) {
+    for (const Dialog& dialog : CopyPendingDialogs()) {
+        if (dialog.isNews) {
+            LeaveUnread(dialog.id);
+        } else {
+            Log("VUI ending dialog %d\n", dialog.id);
+            VUIDialogReply(dialog.id, end == VUIEnd::PowerOff ? dialog.cancelAnswer : dialog.answer,
+                           VUIReplySource::Process);
+        }
+    }
+}
+
+// The main loop has yet to come to a power-off or suspend, which later dialogs mustn't keep it from.
+std::atomic<int> passesToEnd = 0;
+std::atomic<VUIEnd> endingFor = VUIEnd::Suspend;
+
+void CountPass(void*) {
+    if (--passesToEnd > 0) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
+                             nullptr) == PollSuccess);
+    }
+}
+
 // Shows a dialog and waits for its answer. A callback that runs meanwhile may do the same: each
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
@@ -257,6 +282,9 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
     const Timeouts timeouts;
     Usbg_NotifyAutoConnectEvent(USBG_DIALOG_OPENED);
     do {
+        if (passesToEnd > 0) {
+            EndPending(endingFor);
+        }
         QEVVmdb_PumpPoll(true);
         AnswerOverdueDialogs(timeouts);
         CancelAbandonedDialogs();
@@ -344,6 +372,10 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     const OpenQuestion question(false);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
+        if (passesToEnd > 0) {
+            EndPending(endingFor);
+            break;
+        }
         const bool isForClient = clientRequests != 0 && !VUINoConnection(false) &&
                                  !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
@@ -504,14 +536,12 @@ VUIClientRequest::VUIClientRequest() { clientRequests++; }
 VUIClientRequest::~VUIClientRequest() { clientRequests--; }
 
 void VUI_EndQuestions(VUIEnd end) {
-    for (const Dialog& dialog : CopyPendingDialogs()) {
-        if (dialog.isNews) {
-            LeaveUnread(dialog.id);
-        } else {
-            Log("VUI ending dialog %d\n", dialog.id);
-            VUIDialogReply(dialog.id, end == VUIEnd::PowerOff ? dialog.cancelAnswer : dialog.answer,
-                           VUIReplySource::Process);
-        }
+    constexpr int kPasses = 2;  // the request may come behind this in the first
+    EndPending(end);
+    endingFor = end;
+    if (passesToEnd.exchange(kPasses) <= 0) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
+                             nullptr) == PollSuccess);
     }
 }
 
