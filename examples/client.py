@@ -19,6 +19,11 @@ The module GuestOps works inside the guest, for a user of the guest. Other argum
 "bytes" are text, or hexadecimal digits behind "0x". "NAME=@FILE" takes the argument from a file, and
 "NAME=@-" from the standard input, where other users of the host don't see it.
 
+    client.py my.qev --shut-down                         has the guest's system shut down
+
+This presses the power key of the machine's keyboard, which a system without a desktop obeys, and
+waits until the machine has ended.
+
 A machine moves to a process that already waits with a copy of its file, on another host with
 "--move-to HOST:FILE", by way of ssh: there qev's sources are in the same directory as here.
 
@@ -61,6 +66,8 @@ ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 # the module and the operation and an id for the log, each with a NUL behind it, and the data.
 HEADER = struct.Struct("<6Q")
 MIGRATE_PORT = 8000
+POWER_KEY = "hidcode=0x660007"
+SHUT_DOWN_SECONDS = 300  # Linux gives a service that hangs 90 of them
 STARTED, CALL, STATUS, GET_FIELDS, FIELDS, NOTIFY, CHANGED, IS_UI = range(8)
 
 
@@ -140,6 +147,7 @@ class Client:
     """Talks to a machine over a socket."""
 
     def __init__(self, sock):
+        self.socket = sock
         self.stream = sock.makefile("rwb")
         self.sequence = 0
         self.changed = set()  # modules whose fields have changed, as asked for with NOTIFY
@@ -175,8 +183,9 @@ class Client:
                     return status
                 progress(status.progress.current, status.progress.maximum)
 
-    def wait_for_end(self):
-        """Waits until the process has ended."""
+    def wait_for_end(self, patience=None):
+        """Waits until the machine has ended, for at most `patience` seconds."""
+        self.socket.settimeout(patience)
         try:
             while True:
                 self.receive()
@@ -221,6 +230,16 @@ def tell_questions(machine, tls):
                     print(event.text.strip(), *map("{}: {}".format, range(len(buttons)), buttons),
                           f"Answer by: {sys.argv[0]} {shlex.quote(machine)} Bootstrap.MessageReply "
                           f"seq={event.seq} choice=NUMBER", sep="\n", file=sys.stderr, flush=True)
+
+
+def await_shut_down(client):
+    """The guest alone decides what its power key does."""
+    print("The guest has been asked to shut down.", file=sys.stderr, flush=True)
+    try:
+        client.wait_for_end(SHUT_DOWN_SECONDS)
+    except TimeoutError:
+        sys.exit(f"It still runs after {SHUT_DOWN_SECONDS} seconds. Perhaps it asks on its screen, or "
+                 "doesn't obey the power key.")
 
 
 def message_text(message):
@@ -292,7 +311,10 @@ def read_arguments(arguments):
 
 
 def describe_move(host):
-    """What both sides are told: who may take part, and the secret by which they know each other."""
+    """What both sides are told: who may take part, and the secret by which they know each other.
+
+    The file that the machine leaves can't start it again: that would ruin it where it is now.
+    """
     destination = socket.gethostbyname(host or "127.0.0.1")
     with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as probe:
         probe.connect((destination, MIGRATE_PORT))
@@ -300,7 +322,8 @@ def describe_move(host):
     migration = 1 + secrets.randbits(62)
     return migration, destination, (
         f'migrationId = "{migration}"\nsecret = "{secrets.token_hex(32)}"\n'
-        f'sourceAddress = "{source}"\ndestinationAddress = "{destination}"\n')
+        f'sourceAddress = "{source}"\ndestinationAddress = "{destination}"\n'
+        'invalidateSourceConfig = "TRUE"\n')
 
 
 def await_listener(address, receiver):
@@ -371,6 +394,7 @@ def main():
     parser.add_argument("--watch", action="store_true", help="print the fields at every change")
     parser.add_argument("--login", metavar="USER:PASSWORD", help="of the guest, for GuestOps")
     parser.add_argument("--tls", action="store_true", help="encrypt the connection")
+    parser.add_argument("--shut-down", action="store_true", help="by the guest's own system")
     parser.add_argument("--move-to", metavar="[HOST:]FILE", help="of the process that takes it")
     options = parser.parse_intermixed_args()  # options may come before MODULE
     if options.help:
@@ -383,6 +407,8 @@ def main():
         parser.error("the machine's .qev file is missing")
     if options.move_to:
         move(options.machine, options.move_to)
+    if options.shut_down:
+        options.what, options.arguments = "MKS.SendKeyEvent", [POWER_KEY]
     if not options.what:
         parser.error("MODULE[.OPERATION] is missing")
     module, _, operation = options.what.partition(".")
@@ -415,6 +441,8 @@ def main():
         threading.Thread(target=tell_questions, args=(options.machine, options.tls),
                          daemon=True).start()
         finish(client.send(CALL, module, operation, data))
+        if options.shut_down:
+            await_shut_down(client)
         return
     for fields in read_fields(client, messages, module, finish, options.watch):
         print(text_format.MessageToString(fields, as_utf8=True), end="", flush=True)

@@ -1,6 +1,7 @@
 // The monitor's part for a debugger outside the guest (vmcore/debugStub/debugStubShared.h): it
 // holds breakpoints and watchpoints in the processors' debug registers, stops the machine, and lets
-// one virtual CPU make a step.
+// one virtual CPU make a step. Some of the points are those of a probe script, for which the guest
+// doesn't stop.
 //
 // A virtual CPU that is stopped waits in the process like a paused one. Its registers are all in
 // "__VC" then, where the debugger changes them, and go back to KVM when it goes on.
@@ -14,6 +15,7 @@
 #include "monitor/vcpu.h"
 #include "vmcore/monitorAction.h"
 #include "vmcore/monitorControl.h"
+#include "vmcore/vprobe/vprobeGuest.h"
 
 namespace {
 
@@ -62,7 +64,7 @@ void UpdateGuestDebug(MonitorVCPU* vcpu) {
     kvm_guest_debug wanted = {};
     const uint32_t used = shared->used;
     for (unsigned reg = 0; reg < kDebugStubPoints; reg++) {
-        if ((used >> reg & 1) != 0) {
+        if ((used >> reg & 1) != 0 && shared->points[reg].kind != 0) {
             wanted.control |= KVM_GUESTDBG_USE_HW_BP;
             wanted.arch.debugreg[reg] = shared->points[reg].address;
             wanted.arch.debugreg[7] |= ControlOf(shared->points[reg], reg) | kAlwaysSet;
@@ -124,6 +126,16 @@ bool IsDebuggersINT3(MonitorVCPU* vcpu) {
     call->type = DEBUGSTUB_CALL_IS_BREAKPOINT;
     Monitor_Call(vcpu, USERCALL_DEBUG_STUB);
     return call->isBreakpoint != 0;
+}
+
+// Runs the probes at the points, and has the guest go on with the instruction that one of them may
+// have held back: the resume flag keeps the processor from meeting its breakpoint again.
+void ServeProbes(MonitorVCPU* vcpu, uint32_t points) {
+    constexpr uint64_t kResumeFlag = 1 << 16;
+    MonitorRegisters_Share(vcpu);
+    VProbeGuest_Meet(points);
+    vcpu->run->s.regs.regs.rflags |= kResumeFlag;
+    vcpu->run->kvm_dirty_regs = KVM_SYNC_X86_REGS;
 }
 
 }  // namespace
@@ -190,10 +202,17 @@ void MonitorDebugger_ServeExit(MonitorVCPU* vcpu) {
         MONITOR_ASK(vcpu, KVM_SET_GUEST_DEBUG, &request);
         return;
     }
+    uint64_t points = exit.dr6 & ((1 << kDebugStubPoints) - 1);
+    if (const uint32_t probes = points & shared->ofProbes; probes != 0) {
+        ServeProbes(vcpu, probes);
+        points &= ~uint64_t{probes};
+        if (points == 0 && (exit.dr6 & kStepFound) == 0) {
+            return;
+        }
+    }
     if (IsStepping(*vcpu)) {
         shared->stepping = 0;
     }
-    const uint64_t points = exit.dr6 & ((1 << kDebugStubPoints) - 1);
     if (points == 0) {
         AskForStop(vcpu, DEBUGSTUB_STEP);
         return;

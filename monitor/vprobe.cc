@@ -30,7 +30,8 @@ bool Call(MonitorVCPU* vcpu, VProbeCallType type, uint64_t request = 0) {
 void FireDue(MonitorVCPU* vcpu);
 MonitorTimer timer(FireDue);
 
-// In the guest's apparent time. The first is the tick; the others are those of the shared table.
+// In the guest's apparent time. The first is the tick; the others are those of the shared table, of
+// which only timers have one.
 std::array<uint64_t, 1 + kVpDynamicProbes> deadlines;
 uint64_t numTicks;
 
@@ -48,7 +49,8 @@ void StartTimers() {
     const VpDynamicProbes& timers = *kSharedVProbeTimers.Get();
     const uint64_t now = TimeTracker_GetApparentTime();
     for (size_t i = 0; i <= timers.count; i++) {
-        deadlines[i] = now + PeriodOf(timers, i);
+        const bool isTimer = i == 0 || timers.rows[i - 1].IsTimer();
+        deadlines[i] = isTimer ? now + PeriodOf(timers, i) : UINT64_MAX;
     }
     numTicks = 0;
     SetTimer(timers.count + 1);

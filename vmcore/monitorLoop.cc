@@ -161,6 +161,7 @@ USER_CALL(USERCALL_START_OTHERS, UserCallVMLock::Free, StartOtherVCPUs);
 
 void ReportStarted(UserCallBlock*) {
     Devices_PostPowerOn();
+    Devices_ZoradRefreshAll();
     if (Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING) {
         QEV_ReportPoweredOn(true);
     }

@@ -437,6 +437,8 @@ DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk) {
         return RemoteCDROMQEV_ConnectCallback(disk, false);
     }
     if (drive->guestLocked && !MayBreakLock(disk)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.cdromdisconnect.kept)The guest operating system has locked the disc.");
         return DEVICE_CONNECT_LATER;
     }
     Disk_DrainIO(disk);

@@ -192,8 +192,8 @@ void ChipsetSetVCpuCount(int32_t count, HotPlugDoneFn done, void* data) {
                        "@&!*@*@(msg.pAndM.mayNotHotAddCPU)Hot-add of CPUs is disabled for this "
                        "virtual machine.");
     }
-    if (MsgList_HasMsg(messages) || count == fields.vcpuCount) {
-        done(data, MsgList_HasMsg(messages) ? HOTPLUG_INVALID : HOTPLUG_DONE, messages);
+    if (MsgList_HasMsg(messages)) {
+        done(data, HOTPLUG_INVALID, messages);
     } else {
         VCPUHotPlug_Request(count, done, data);
     }
@@ -216,8 +216,8 @@ void ChipsetSetMemSize(int32_t sizeMB, HotPlugDoneFn done, void* data) {
                        "@&!*@*@(msg.pAndM.mayNotHotAddMem)Hot-add of RAM is disabled for this "
                        "virtual machine.");
     }
-    if (MsgList_HasMsg(messages) || sizeMB == fields.memorySize) {
-        done(data, MsgList_HasMsg(messages) ? HOTPLUG_INVALID : HOTPLUG_DONE, messages);
+    if (MsgList_HasMsg(messages)) {
+        done(data, HOTPLUG_INVALID, messages);
     } else {
         MemoryHotplug_Request(sizeMB, done, data);
     }

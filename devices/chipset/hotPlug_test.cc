@@ -349,6 +349,29 @@ TEST_F(HotPlug, ProcessorsGoOneByOneAsTheGuestEjectsThem) {
     }
 }
 
+// A client may change its mind before the machine or its guest has carried the first change out.
+TEST_F(HotPlug, TheLastNumberOfProcessorsHolds) {
+    Boot("vcpu.hotadd = TRUE\n");
+    for (const int count : {4, 3, 2, 4, 2}) {
+        EXPECT_EQ(Ask(ChipsetSetVCpuCount, count), "0");
+        EXPECT_EQ(ConfigDB_GetInt32(0, "numVCPUs"), count);
+    }
+    EXPECT_THAT(TakeNotifications(), IsEmpty());
+
+    Boot("vcpu.hotadd = TRUE\nvcpu.hotremove = TRUE\n");
+    EXPECT_EQ(Ask(ChipsetSetVCpuCount, 1), "0");
+    EXPECT_EQ(Ask(ChipsetSetVCpuCount, 2), "0");
+    const auto eject = [&] {
+        Write(kExtCfg + 0x60, 4, 0x2);
+        RunTimers();
+    };
+    eject();
+    EXPECT_THAT(actions, IsEmpty());
+    EXPECT_THAT(TakeNotifications(), ElementsAre("2: 3 1", "2: 0 1"));
+    eject();  // of its own accord
+    EXPECT_EQ(actions.size(), 1u);
+}
+
 // ---- The generation, buttons and batteries -----------------------------------------------------
 
 TEST_F(HotPlug, GenerationChangesWhenASnapshotIsRestored) {

@@ -156,6 +156,12 @@ void HotAddDone(void* oldSizeMB, int status) {
 int Request(int32_t wantedMB, MsgList* messages) {
     const uint32_t currentMB = MainMem_GetSizeMB();
     Log("memoryHotplug: Change of memory size from %d to %d was requested\n", currentMB, wantedMB);
+    if (Devices_IsHotAddQueued(kHotPlugName)) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.memoryHotplug.inProgress)Another memory hot add operation is "
+                       "already in progress.");
+        return kMemoryHotplugBusy;
+    }
     if (static_cast<uint32_t>(wantedMB) == currentMB) {
         return HOTPLUG_DONE;
     }
@@ -167,12 +173,6 @@ int Request(int32_t wantedMB, MsgList* messages) {
             return HOTPLUG_INVALID;
         }
         hotplug->modified = true;
-    }
-    if (Devices_IsHotAddQueued(kHotPlugName)) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.memoryHotplug.inProgress)Another memory hot add operation is "
-                       "already in progress.");
-        return kMemoryHotplugBusy;
     }
     Configure(sizeMB);
     Devices_QueueHotPlugAction(kHotPlugName, true, HotAddDone,

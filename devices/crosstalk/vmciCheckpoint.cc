@@ -235,6 +235,9 @@ bool Move(CheckpointState* state, VMCIDevice* device) {
 }
 
 int32_t Checkpoint(CheckpointState* state, void* data) {
+    if (Checkpoint_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+        return CHECKPOINT_DONE;  // plugged into the running machine: as after power-on
+    }
     auto* const device = static_cast<VMCIDevice*>(data);
     const RecLockScope lock(device->lock);
     device->inCheckpoint = true;

@@ -16,6 +16,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/device/deviceConnect.h"
 #include "qev/zorad/hotPlugManager.h"
 
 namespace {
@@ -472,7 +473,8 @@ bool ConnectionControl(Device*, DiskClassText label, DiskFields::ConnectOp opera
             Zorad_ErrDoesNotExist(messages, label);
         } else if (GetConnectionState(*label) !=
                        (on ? DiskFields::DISK_IS_CONNECTED : DiskFields::DISK_IS_NOT_CONNECTED) &&
-                   Device_ConnectByName(*label, on) != DEVICE_CONNECT_DONE) {
+                   Device_ConnectExplained(Device_Lookup(*label), on, messages) !=
+                       DEVICE_CONNECT_DONE) {
             MsgList_Append(messages,
                            "@&!*@*@(msg.disk.onlineConnectFail)Connection control operation failed "
                            "for disk '%s'.",

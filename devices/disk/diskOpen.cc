@@ -96,6 +96,12 @@ DiskLibError OpenUnderRedoLog(Opening* opening) {
         opening->madeRedoLog = true;
         backing.redoLog = opening->path;
         ConfigDB_SetString(backing.redoLog.c_str(), "%s.redo", opening->Name());
+        // What changes now will be gone, and its epochs are used again: a backup of this time must
+        // not pass for one of the disk.
+        if ((opening->flags & OPEN_RDONLY) == 0 &&
+            DiskLib_BlockTrackIsActive(opening->chain.get())) {
+            error = DiskLib_BlockTrackReset(opening->chain.get());
+        }
     }
     return error;
 }

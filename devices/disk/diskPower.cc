@@ -1,6 +1,7 @@
 // The disks in the power cycle: "DiskEarly" creates the handles, "Disk" opens them, and each powers
 // off as a device.
 #include <algorithm>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskDatabase.h"
+#include "lib/file/file.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/lock/lockRanks.h"
 #include "lib/log/log.h"
@@ -19,6 +21,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
+#include "lib/snapshot/snapshot.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/workerLib/workerLib.h"
@@ -164,9 +167,51 @@ constexpr DeviceOps kCDROMOps = {
 
 // ---- Opening -----------------------------------------------------------------------------------
 
+// Files that are to stay as they are (Snapshot_GetNeededDisks). It changes with every snapshot.
+using NeededFiles = std::map<std::string, std::string>;
+
+NeededFiles GetNeededFiles() {
+    NeededFiles needed;
+    const SnapshotError error = Snapshot_GetNeededDisks(
+        {ConfigDB_GetConfigFilePath().value_or(""), ConfigDB_GetKeyLocator()}, &needed);
+    if (error.Failed() && error.type != SNAPSHOT_E_NOTFOUND) {
+        Log("DISK: Can't tell which files snapshots need: %s.\n", Snapshot_Err2String(error));
+    }
+    return needed;
+}
+
+// A disk that was unplugged comes back under the name that it had before a snapshot, say. With the
+// first write, all that builds on the file would be lost.
+bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
+    const char* const name = disk->name.c_str();
+    const std::optional<DiskBacking> backing = Disk_GetConfiguredBacking(disk->name);
+    if (!backing || DiskIsNonPersistent(backing->mode) ||
+        ConfigDB_GetBool(false, "%s.readOnlyNbd", name)) {
+        return true;  // or DiskDDB explains the failure
+    }
+    const auto file = needed.find(File_FullPath(backing->fileName).value_or(backing->fileName));
+    if (file == needed.end()) {
+        return true;
+    }
+    Log("DISK: %s: '%s' is needed as it is, newest file '%s'.\n", name, file->first.c_str(),
+        file->second.c_str());
+    if (file->second.empty()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.neededBySnapshot)The file '%s' belongs to a snapshot and cannot be "
+            "written to. To use the disk as it was then, revert to the snapshot.\n",
+            file->first.c_str());
+    } else {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.notNewestFile)The file '%s' holds an earlier state of the disk and "
+            "cannot be written to. The disk's newest file is '%s'.\n",
+            file->first.c_str(), file->second.c_str());
+    }
+    return false;
+}
+
 // True also for a disk that stays closed because the user does without it.
-bool DiskConfigure(DiskHandle* disk, DiskWriteThrough writeThrough) {
-    if (DiskDDB(disk, writeThrough)) {
+bool DiskConfigure(DiskHandle* disk, DiskWriteThrough writeThrough, const NeededFiles& needed) {
+    if (MayWriteFile(disk, needed) && DiskDDB(disk, writeThrough)) {
         DiskAutoDetectVirtualSSD(disk);
         return true;
     }
@@ -219,13 +264,14 @@ bool CheckUniqueUUID(const DiskHandle* disk) {
 
 struct OpenJob {
     DiskHandle* disk;
+    const NeededFiles* needed;
     bool failed = false;
     MsgList messages;
 };
 
 void RunOpenJob(void* data) {
     auto* const job = static_cast<OpenJob*>(data);
-    job->failed = !DiskConfigure(job->disk, DiskWriteThrough::AsConfigured);
+    job->failed = !DiskConfigure(job->disk, DiskWriteThrough::AsConfigured, *job->needed);
     if (job->failed) {
         layer->anyOpenFailed = true;
         DiskTakeMessages(&job->messages);
@@ -248,10 +294,11 @@ void RunInParallel(std::vector<OpenJob>* jobs) {
 
 // The messages of the first failure stay pending; those of the others are posted.
 bool OpenAll() {
+    const NeededFiles needed = GetNeededFiles();
     std::vector<OpenJob> jobs;
     Disk_ForEach([&](DiskHandle* disk) {
         if (Disk_IsHardDisk(disk) && !Disk_IsOpen(disk)) {
-            jobs.insert(jobs.begin(), {disk});
+            jobs.insert(jobs.begin(), {disk, &needed});
         }
         return true;
     });
@@ -452,7 +499,8 @@ bool DiskNewHandle(const FTConfigDevice& device, DiskOpenTime openTime,
     disk->next = std::exchange(theCurrentVM->disks, disk);
     Device_RegisterAfter(disk, layer->insertionPoint);
     if (cdrom || openTime == DiskOpenTime::Later ||
-        (DiskConfigure(disk, writeThrough) && Disk_IsOpen(disk) && CheckUniqueUUID(disk))) {
+        (DiskConfigure(disk, writeThrough, GetNeededFiles()) && Disk_IsOpen(disk) &&
+         CheckUniqueUUID(disk))) {
         return true;
     }
     Device_Remove(disk);

@@ -11,6 +11,7 @@
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/device/deviceConnect.h"
 #include "zorad/modules/Floppy.h"
 
 namespace {
@@ -163,8 +164,8 @@ bool SetBackingInfo(Device*, const Text& label, FloppyFields::BackingType type, 
 bool ConnectionControl(Device*, const Text& label, FloppyFields::ConnectOp operation) {
     return Operate(label, [&](const Drive& drive, MsgList* messages) {
         const bool on = operation == FloppyFields::FLOPPY_CONNECT_OP;
-        if (drive.IsConnected() != on &&
-            Device_ConnectByName(drive.label, on) != DEVICE_CONNECT_DONE) {
+        if (drive.IsConnected() != on && Device_ConnectExplained(Device_Lookup(drive.label), on,
+                                                                 messages) != DEVICE_CONNECT_DONE) {
             MsgList_Append(messages,
                            "@&!*@*@(msg.floppy.onlineConnectFail)Failed to modify connection state "
                            "of floppy drive '%s'.",

@@ -42,6 +42,7 @@ struct VCPUHotPlug : Device {
     uint32_t coresPerSocket = 0;
     VCPUSet added = {};
     VCPUSet toRemove = {};
+    uint32_t kept = 0;  // the guest was asked to eject it, but it is to stay; 0: none
     VCPUSet smiTargets = {};
 
     std::array<ExtCfgRegionPtr, 3> regions;
@@ -94,6 +95,12 @@ void WriteTable(uint32_t offset, const Record& record) {
 // As configured: ahead of the machine's while a change is under way.
 uint32_t CurrentCount() {
     return static_cast<uint32_t>(ConfigDB_GetInt32(theCurrentVM->numVCPUs, "numVCPUs"));
+}
+
+// Of the configured ones, those that the machine has. Others come when it has been suspended and
+// resumed.
+uint32_t PresentCount() {
+    return std::min(CurrentCount(), static_cast<uint32_t>(theCurrentVM->numVCPUs));
 }
 
 uint32_t HardwareMaximum() {
@@ -157,13 +164,14 @@ void VCPUHotPlugEject(const VCPUSet& wanted) {
     if (numWanted != 1 || ejected == 0) {
         return;
     }
-    if (ejected == count - 1) {
+    if (ejected == count - 1 && ejected != TheDevice()->kept) {
         Put(&TheDevice()->smiTargets, ejected, false);
         Poll_CallbackRemoveRTime(RemoveHighest, nullptr, false);
         Poll_CallbackRTime(RemoveHighest, nullptr, 0, false, nullptr);
     } else if (!Has(TheDevice()->added, ejected)) {  // else that is on its way
         Put(&TheDevice()->added, ejected, true);
         Notify(NOTIFY_PRESENT, ejected);
+        TheDevice()->kept = 0;
     }
 }
 
@@ -194,7 +202,7 @@ bool MayChangeTo(const VCPUHotPlug& device, uint32_t count, MsgList* messages) {
         MsgList_Append(messages,
                        "@&!*@*@(msg.vcpuHotplug.osNotRunning)The virtual machine is not running an "
                        "operating system that supports processor hot plug.\n");
-    } else if (count < CurrentCount() && !device.removeEnabled) {
+    } else if (count < PresentCount() && !device.removeEnabled) {
         MsgList_Append(
             messages, "@&!*@*@(msg.vcpuHotplug.noHotRemove)Processor hot remove is not enabled.\n");
     }
@@ -215,18 +223,27 @@ bool Request(int32_t wanted, MsgList* messages) {
         }
         return count == current;
     }
+    const uint32_t present = PresentCount();
     {
         const RecLockScope scope(device->lock);
         if (count != current && !MayChangeTo(*device, count, messages)) {
             return false;
         }
-        if (count < current && !Has(device->toRemove, current - 1)) {
-            Notify(NOTIFY_EJECT, current - 1);
+        const bool isEjecting = Has(device->toRemove, present - 1);
+        if (count < present) {
+            device->kept = 0;
+            if (!isEjecting) {
+                Notify(NOTIFY_EJECT, present - 1);
+            }
+        } else if (isEjecting) {
+            device->kept = present - 1;
         }
-        device->toRemove = Range(count, current);
+        device->toRemove = Range(count, present);
     }
     if (count > current) {
         VCPUHotPlugSetCount(count);
+    } else if (count < current && present < current) {
+        Configure(std::max(count, present));  // fewer are to come, or none
     }
     return true;
 }

@@ -11,6 +11,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/device/deviceConnect.h"
 #include "zorad/modules/Parallel.h"
 #include "zorad/modules/Serial.h"
 
@@ -308,7 +309,8 @@ bool SIOZorad_ConnectionControl(SIOPortKind kind, const std::string& label, int3
         if (port.GetStatus() == (connecting ? SIO_CONNECTED : SIO_DISCONNECTED)) {
             return true;
         }
-        const DeviceConnectResult result = Device_ConnectByName(label, connecting);
+        const DeviceConnectResult result =
+            Device_ConnectExplained(Device_Lookup(label), connecting, messages);
         if (result == DEVICE_CONNECT_BLOCKED) {  // the port itself wasn't asked
             SIOZorad_ReportConnection(kind, Device_Lookup(label), connecting, result);
         }

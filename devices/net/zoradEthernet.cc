@@ -23,6 +23,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/device/deviceConnect.h"
 #include "qev/main/pollQEV.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "zorad/modules/Ethernet.h"
@@ -399,6 +400,7 @@ void SetNetwork(const Text& label, const Settings& settings,
     const std::optional<unsigned> adapter = ParseLabel(label, &ignored);
     if (IsPresent(*adapter) && differs(settings.Read())) {
         networkChanged |= uint32_t{1} << *adapter;
+        MAC_ForgetNetwork(static_cast<int>(*adapter));
     }
 }
 
@@ -631,7 +633,7 @@ void Disconnect(Device* device, unsigned adapter, Fields::ConnectionState status
         ClearReconnectState(adapter, false);
         return;
     }
-    const DeviceConnectResult result = Device_Connect(device, false);
+    const DeviceConnectResult result = Device_ConnectExplained(device, false, messages);
     ClearReconnectState(adapter, true);
     if (result != DEVICE_CONNECT_DONE) {
         AppendConnectFailure(messages, device->name, false);
@@ -645,7 +647,7 @@ void Connect(Device* device, unsigned adapter, Fields::ConnectionState status, M
     }
     if ((networkChanged & disconnectedByClient & bit) != 0) {
         Zorad_EthernetScheduleReconnect(bit);
-    } else if (Device_Connect(device, true) != DEVICE_CONNECT_DONE) {
+    } else if (Device_ConnectExplained(device, true, messages) != DEVICE_CONNECT_DONE) {
         AppendConnectFailure(messages, device->name, true);
     }
 }
@@ -696,6 +698,11 @@ bool QEVZoradClassEthernet_Init() {
     ethernetClass->lock = Device_GetDefaultLock();
     ethernetClass->zoradClass = Ethernet_GetZoradClass();
     Device_Register(ethernetClass);
+    for (unsigned i = 0; i < kMACAdapters; i++) {
+        if (!IsPresent(i)) {
+            MAC_ForgetNetwork(static_cast<int>(i));
+        }
+    }
     Ethernet_Publish();
     return true;
 }

@@ -19,6 +19,7 @@
 
 #include "devices/pci/pci.h"
 #include "devices/pcipassthru/pciPassthru.h"
+#include "devices/pcipassthru/pciPluginDisplay.h"
 #include "devices/pcipassthru/pciPluginShared.h"
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
@@ -132,6 +133,7 @@ struct PCIPluginDevice : Device {
     PCIPluginSaveFn saveFn = nullptr;
     PCIPluginRestoreFn restoreFn = nullptr;
     PCIPluginStateFn stateFn = nullptr;
+    bool hasDisplays = false;
 };
 
 namespace {
@@ -661,10 +663,24 @@ constexpr PCIPluginApiDevice kDeviceApi = {
     .unregisterThread = PhysMem_UnregisterThread,
 };
 
+int PCIPluginMks_SetDisplayCallback(PCIPluginDevice* device, PCIPluginDisplayFn function) {
+    const RecLockScope lock(device->lock);
+    PCIPluginDisplaySetOwner(device, function);
+    device->hasDisplays = function != nullptr;
+    return PCI_PLUGIN_SUCCESS;
+}
+
+constexpr PCIPluginApiMks kMksApi = {
+    .setDisplayCallback = PCIPluginMks_SetDisplayCallback,
+    .setDisplay = PCIPluginMks_SetDisplay,
+    .noOp = DeviceIfNoOp,
+};
+
 const void* FindTable(const char* id) {
     const std::string_view name = id;
     return name == PCI_PLUGIN_CORE_ID     ? &kCoreApi
            : name == PCI_PLUGIN_SYNC_ID   ? &kSyncApi
+           : name == PCI_PLUGIN_MKS_ID    ? &kMksApi
            : name == PCI_PLUGIN_DEVICE_ID ? static_cast<const void*>(&kDeviceApi)
                                           : nullptr;
 }
@@ -802,11 +818,25 @@ void DeviceIfPowerOff(Device* base) {
     if (device->powerOffFn != nullptr) {
         device->powerOffFn(device->context, device->adapter);
     }
+    if (device->hasDisplays) {
+        PCIPluginDisplaySetOwner(device, nullptr);
+    }
     devices[device->adapter] = nullptr;
     Device_DefaultPowerOff(device);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = DeviceIfPowerOff, .reset = DeviceIfReset};
+void PostPowerOn(Device* base) {
+    auto* const device = static_cast<PCIPluginDevice*>(base);
+    if (device->hasDisplays && ConfigDB_GetBool(false, "qev.plugin.vncMirror")) {
+        PCIPluginDisplayEnable(device, true);
+    }
+}
+
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = DeviceIfPowerOff,
+    .postPowerOn = PostPowerOn,
+    .reset = DeviceIfReset,
+};
 
 std::unique_ptr<PCIPluginDevice> DeviceIfAlloc(const std::string& name, uint32_t adapter) {
     auto device = std::make_unique<PCIPluginDevice>(name, adapter, &kDeviceOps);

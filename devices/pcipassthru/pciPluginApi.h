@@ -154,4 +154,24 @@ struct PCIPluginApiDevice {
     void (*unregisterThread)(void);
     void* reserved[2];
 };
+
+#define PCI_PLUGIN_MKS_ID "com.zorvan.plugin.PCIPluginApiMks@1"
+// Whether anybody wants the displays. With the device's lock held.
+typedef void (*PCIPluginDisplayFn)(PCIPluginDevice* device, int enable, int unused);
+struct PCIPluginDisplay {
+    uint32_t width;  // in pixels; 0: there is no such display any more
+    uint32_t height;
+    uint32_t pitch;  // in bytes
+    uint32_t bytesPerPixel;
+    uint32_t format;  // SVGA3dFormat
+    uint32_t reserved;
+    const void* pixels;  // stay there until the next call for the display has returned
+};
+struct PCIPluginApiMks {
+    // Without a function the device gives its displays up.
+    int (*setDisplayCallback)(PCIPluginDevice* device, PCIPluginDisplayFn function);
+    // A display, 0 to 3, has a new picture; null: it is gone.
+    int (*setDisplay)(uint32_t display, const PCIPluginDisplay* picture);
+    int (*noOp)(void);
+};
 }

@@ -111,7 +111,7 @@ static const void* LookUp(const char* id) {
 }
 extern "C" const void* (*VMIOP_InitModule(PluginLdr* loader, PluginLdr_HostLookupFn lookup))(const char*) {
     api = static_cast<const PCIPluginApiDevice*>(lookup(loader, PCI_PLUGIN_DEVICE_ID));
-    return lookup(loader, "com.zorvan.plugin.PCIPluginApiMks@1") == nullptr ? LookUp : nullptr;
+    return lookup(loader, "com.zorvan.plugin.Unknown@1") == nullptr ? LookUp : nullptr;
 }
 )";
 

@@ -4,6 +4,7 @@
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <sys/epoll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -20,6 +21,7 @@
 #include "lib/misc/host/localSocket.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
+#include "qev/checkpoint/migrate.h"
 #include "qev/main/config/configFile.h"
 
 namespace {
@@ -152,7 +154,7 @@ bool SerialBackend::OpenFile(const std::string& path) {
 
 bool SerialBackend::OpenTerminal(const std::string& path) {
     peer_.Reset(open(path.c_str(), O_RDWR | kOpenFlags));
-    if (!peer_ || isatty(peer_.Get()) == 0) {
+    if (!peer_ || isatty(peer_.Get()) == 0 || !LockLine(path)) {
         return false;
     }
     // A job in the background would be stopped for reading its terminal or changing its mode.
@@ -165,6 +167,34 @@ bool SerialBackend::OpenTerminal(const std::string& path) {
     terminal_ = RawTerminal::Create(peer_.Get());
     hasInput_ = true;
     return terminal_ != nullptr;
+}
+
+// Terminals that aren't serial lines have no modem signals; each of their users has one of his own.
+bool SerialBackend::LockLine(const std::string& path) {
+    int signals;
+    const std::optional<std::string> device = File_FullPath(path);
+    if (ioctl(peer_.Get(), TIOCMGET, &signals) != 0 || !device) {
+        return true;
+    }
+    File_GetPathName(*device, nullptr, &lineName_);
+    if (TryToLockLine() != FileDeviceLock::InUse) {
+        return true;
+    }
+    if (Migrate_IsDestination()) {  // the process that the machine leaves may have it
+        lineLock_ = LineLock::Awaited;
+        return true;
+    }
+    Log("SERIAL: %s: another program has locked %s.\n", name_.c_str(), device->c_str());
+    errno = EBUSY;
+    return false;
+}
+
+FileDeviceLock SerialBackend::TryToLockLine() {
+    const FileDeviceLock result = FileLock_AcquireDeviceLock(lineName_);
+    if (result != FileDeviceLock::InUse) {
+        lineLock_ = result == FileDeviceLock::Acquired ? LineLock::Held : LineLock::None;
+    }
+    return result;
 }
 
 bool SerialBackend::OpenSocket(const std::string& path, bool isClient) {
@@ -247,6 +277,9 @@ SerialBackend::~SerialBackend() {
     SetTimer(false);
     if (!listenerPath_.empty()) {
         unlink(listenerPath_.c_str());
+    }
+    if (lineLock_ == LineLock::Held) {
+        FileLock_ReleaseDeviceLock(lineName_);
     }
 }
 
@@ -363,7 +396,8 @@ void SerialBackend::UpdateWatches() {
     SetWatch(&writeWatch_, peer_, !waiting_.empty());
     SetWatch(&listenWatch_, listener_, listener_ && (!hasInput_ || isIgnored_));
     SetWatch(&departureWatch_, departure_, bool{departure_});
-    SetTimer((IsCongested() && !isPrinter_) || (hasLeft_ && !isIgnored_));
+    SetTimer((IsCongested() && !isPrinter_) || (hasLeft_ && !isIgnored_) ||
+             lineLock_ == LineLock::Awaited);
 }
 
 void SerialBackend::OnReadable(void* backend) {
@@ -424,6 +458,9 @@ void SerialBackend::OnTimer(void* backend) {
     const bool guestHasRead = std::exchange(self->guestHasRead_, false);
     self->isStalled_ = self->IsFull() && !self->isPrinter_ && !peerHasRead;
     self->isIgnored_ = self->hasLeft_ && !guestHasRead;
+    if (self->lineLock_ == LineLock::Awaited) {
+        (void)self->TryToLockLine();
+    }
     self->UpdateWatches();
     self->notify_(self->data_);
 }

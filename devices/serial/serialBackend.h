@@ -9,6 +9,8 @@
 //               "serialN.network.endPoint" is "client". Proxies ("serialN.vspc") are refused.
 //     "device"  a terminal (the default), raw while the port is connected. With "/dev/tty" the
 //               person who started the machine types into the guest, control characters included.
+//               A serial line of the host is locked for other programs, and refused when one of
+//               them has locked it.
 //
 // A peer that reads slowly holds the guest back. One that reads nothing at all for a second or two
 // doesn't, since a system that writes to its console waits with interrupts off: what the guest
@@ -29,6 +31,7 @@
 #include <vector>
 
 #include "lib/config/cfgView.h"
+#include "lib/file/fileLock.h"
 #include "lib/misc/descriptor.h"
 
 struct MXUserRecLock;
@@ -103,6 +106,8 @@ class SerialBackend {
     SerialBackend(std::string portName, MXUserRecLock* lock, NotifyFn notify, void* data);
     bool OpenFile(const std::string& path);
     bool OpenTerminal(const std::string& path);
+    bool LockLine(const std::string& path);
+    FileDeviceLock TryToLockLine();
     bool OpenSocket(const std::string& path, bool isClient);
     bool OpenNetwork(const std::string& uri, bool isClient);
     bool Listen(Descriptor socket, const sockaddr* address, socklen_t length);
@@ -143,6 +148,10 @@ class SerialBackend {
     uint32_t failedReads_ = 0;
     uint32_t failedWrites_ = 0;
     std::unique_ptr<RawTerminal> terminal_;
+    // A serial line of the host has a name by which programs lock it.
+    enum class LineLock { None, Held, Awaited };
+    std::string lineName_;
+    LineLock lineLock_ = LineLock::None;
 
     Descriptor listener_;
     std::string listenerPath_;

@@ -4,10 +4,13 @@
 #include <netinet/in.h>
 #include <poll.h>
 #include <pty.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 
+#include <cstdarg>
 #include <filesystem>
 
 #include "devices/serial/rawTerminal.h"
@@ -15,6 +18,18 @@
 #include "qev/calls/serial.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "vmcore/testing/fakeGuest.h"
+
+bool terminalsHaveModems = false;
+
+int ioctl(int fd, unsigned long request, ...) noexcept {
+    va_list arguments;
+    va_start(arguments, request);
+    void* const argument = va_arg(arguments, void*);
+    va_end(arguments);
+    return request == TIOCMGET && terminalsHaveModems
+               ? 0
+               : static_cast<int>(syscall(SYS_ioctl, fd, request, argument));
+}
 
 // The fixture keeps descriptors' callbacks among its timers.
 bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
@@ -361,6 +376,30 @@ TEST_F(Serial, TerminalIsRawWhileConnected) {
     ASSERT_TRUE(Connect("device", terminal.path));
     SerialPanicHook();
     EXPECT_FALSE(terminal.IsRaw());
+}
+
+TEST_F(Serial, LocksALineOfTheHost) {
+    if (geteuid() != 0 && access("/var/lock", W_OK) != 0) {
+        GTEST_SKIP() << "no right to lock devices";
+    }
+    const Terminal terminal;
+    const std::string lock = "/var/lock/LCK.." + terminal.path.substr(terminal.path.rfind('/') + 1);
+    ASSERT_TRUE(Connect("device", terminal.path));
+    EXPECT_NE(access(lock.c_str(), F_OK), 0);
+    Disconnect();
+
+    terminalsHaveModems = true;
+    ASSERT_TRUE(Connect("device", terminal.path));
+    EXPECT_EQ(access(lock.c_str(), F_OK), 0);
+    Disconnect();
+    EXPECT_NE(access(lock.c_str(), F_OK), 0);
+
+    std::ofstream(lock) << getppid() << '\n';
+    EXPECT_FALSE(Connect("device", terminal.path));
+    EXPECT_FALSE(terminal.IsRaw());
+    EXPECT_EQ(access(lock.c_str(), F_OK), 0);
+    unlink(lock.c_str());
+    terminalsHaveModems = false;
 }
 
 const Terminal* asked;

@@ -23,6 +23,7 @@
 #include "mks/main/mksLocks.h"
 #include "mks/swb/renderMain.h"
 #include "mks/x11/mksX.h"
+#include "qev/calls/graphics.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/monitorAction.h"
 #include "vmmon/requests.h"
@@ -242,6 +243,7 @@ void Wait() {
 
 void Leave() {
     VGA_ThreadExit();
+    PCIPlugin_BeforeRendererChange();
     {
         const SVGAUserLockScope lock;
         SVGAScreen_DestroyAll();

@@ -174,7 +174,9 @@ void ResetDrive(VIDEUnit* unit) {
 
 // ---- Transfers ---------------------------------------------------------------------------------
 
+// The firmware reads the boot record by PIO; systems read by DMA.
 void SubmitTransfer(VIDEUnit* unit, VIDECommand::Kind kind, const SCSITransfer& transfer) {
+    Disk_SetBogusMBR(kind == VIDECommand::kPIO && transfer.read && transfer.firstBlock == 0);
     VIDECommand* const command = VIDENewCommand(unit, kind);
     command->cdbLen = SCSICdb_BuildTransfer(transfer, command->cdb);
     if (!transfer.read && !ATAIdentity_HasWriteCache(unit->identity)) {

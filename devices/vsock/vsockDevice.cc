@@ -273,6 +273,9 @@ void PowerOff(Device* device) {
 }
 
 int32_t Checkpoint(CheckpointState* state, void* data) {
+    if (Checkpoint_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+        return CHECKPOINT_DONE;  // it came with a VMCI device that was plugged in
+    }
     auto* const device = static_cast<VSockDevice*>(data);
     const RecLockScope lock(device->lock);
     if (!VSockCheckpoint_SaveRestore(state)) {

@@ -342,6 +342,16 @@ TEST_F(DiskLibTest, RequestsAreCheckedAgainstHandleAndExtents) {
     EXPECT_EQ(DiskLib_RWvUnchecked(disk.get(), &vector), DISKLIB_INVAL);
 }
 
+// Others may build on the same file, and it may not be ours to write.
+TEST_F(DiskLibTest, ReadOnlyExtentsAreNotOpenedForWriting) {
+    WriteFile("raw", std::string(8 * DISKLIB_SECTOR_SIZE, 'x'));
+    for (const char* name : {"one.vuvu", "two.vuvu"}) {
+        WriteFile(name, "version=1\ncreateType=custom\nRDONLY 8 FLAT \"raw\" 0\nRW 8 ZERO\n");
+    }
+    const TestDisk one = Open("one.vuvu");
+    EXPECT_EQ(OpenResult("two.vuvu"), DISKLIB_SUCCESS);
+}
+
 TEST_F(DiskLibTest, ZerosTakeNoRoomInABaseAndHideAParent) {
     Create("base.vuvu", DiskLibMonolithicSparse{});
     const uintmax_t empty = std::filesystem::file_size(Path("base.vuvu"));

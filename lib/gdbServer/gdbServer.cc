@@ -20,7 +20,7 @@ constexpr char kInterruptByte = 3;
 constexpr const char* kError = "E00";
 
 // What a register of the debugger is: a field of GdbRegisters. Places of FXSAVE are byte offsets.
-enum class Source { General, InstructionPointer, Flags, Selector, Fx };
+enum class Source { General, InstructionPointer, Flags, Selector, Fx, FxTags };
 struct Register {
     const char* name;
     const char* type;
@@ -34,6 +34,7 @@ constexpr int kGeneralOrder64[] = {0, 3, 1, 2, 6, 7, 5, 4, 8, 9, 10, 11, 12, 13,
 constexpr const char* kGeneralNames64[] = {"rax", "rbx", "rcx", "rdx", "rsi", "rdi", "rbp", "rsp",
                                            "r8",  "r9",  "r10", "r11", "r12", "r13", "r14", "r15"};
 constexpr const char* kGeneralNames32[] = {"eax", "ecx", "edx", "ebx", "esp", "ebp", "esi", "edi"};
+constexpr int kFxTags = 4;
 constexpr int kFxStack = 32;
 constexpr int kFxVectors = 160;
 
@@ -66,10 +67,12 @@ std::vector<Register> MakeRegisters(bool is64) {
         const char* name;
         int place;
         int width;
-    } kControl[] = {{"fctrl", 0, 2}, {"fstat", 2, 2},  {"ftag", 4, 1},   {"fiseg", 12, 2},
-                    {"fioff", 8, 4}, {"foseg", 20, 2}, {"fooff", 16, 4}, {"fop", 6, 2}};
+    } kControl[] = {{"fctrl", 0, 2}, {"fstat", 2, 2},  {"ftag", kFxTags, 2}, {"fiseg", 12, 2},
+                    {"fioff", 8, 4}, {"foseg", 20, 2}, {"fooff", 16, 4},     {"fop", 6, 2}};
     for (const auto& control : kControl) {
-        registers.push_back({control.name, "int", Source::Fx, control.place, 4, control.width});
+        registers.push_back({control.name, "int",
+                             control.place == kFxTags ? Source::FxTags : Source::Fx, control.place,
+                             4, control.width});
     }
     constexpr const char* kVectors[] = {"xmm0",  "xmm1",  "xmm2",  "xmm3", "xmm4",  "xmm5",
                                         "xmm6",  "xmm7",  "xmm8",  "xmm9", "xmm10", "xmm11",
@@ -128,6 +131,42 @@ std::string_view TakeUntil(std::string_view* text, char separator) {
     return part;
 }
 
+// The tags of the x87 registers as FSAVE writes them, two bits each, which debuggers know. FXSAVE
+// keeps but a bit that says whether a register has a value, and the registers in the order of the
+// stack.
+enum FloatTag : uint32_t { FLOAT_VALID = 0, FLOAT_ZERO = 1, FLOAT_SPECIAL = 2, FLOAT_EMPTY = 3 };
+
+FloatTag TagOf(const uint8_t* value) {
+    constexpr uint16_t kMaxExponent = 0x7fff;
+    uint64_t significand;
+    uint16_t exponent;
+    std::memcpy(&significand, value, sizeof significand);
+    std::memcpy(&exponent, value + sizeof significand, sizeof exponent);
+    exponent &= kMaxExponent;
+    if (exponent == 0) {
+        return significand == 0 ? FLOAT_ZERO : FLOAT_SPECIAL;
+    }
+    return exponent == kMaxExponent || significand >> 63 == 0 ? FLOAT_SPECIAL : FLOAT_VALID;
+}
+
+uint16_t FullTags(const GdbRegisters& registers) {
+    const unsigned top = registers.fx[3] >> 3 & 7;  // in the status word
+    uint32_t tags = 0;
+    for (unsigned i = 0; i < 8; i++) {
+        const uint8_t* const value = registers.fx.data() + kFxStack + 16 * ((i - top) & 7);
+        tags |= ((registers.fx[kFxTags] >> i & 1) != 0 ? TagOf(value) : FLOAT_EMPTY) << 2 * i;
+    }
+    return static_cast<uint16_t>(tags);
+}
+
+uint8_t ShortTags(uint64_t full) {
+    uint32_t tags = 0;
+    for (unsigned i = 0; i < 8; i++) {
+        tags |= uint32_t{(full >> 2 * i & 3) != FLOAT_EMPTY} << i;
+    }
+    return static_cast<uint8_t>(tags);
+}
+
 // In 32-bit code the debugger knows the instruction by its linear address.
 std::array<uint8_t, 16> GetRegister(const GdbRegisters& registers, const Register& which,
                                     bool is64) {
@@ -149,6 +188,9 @@ std::array<uint8_t, 16> GetRegister(const GdbRegisters& registers, const Registe
         case Source::Fx:
             std::memcpy(bytes.data(), registers.fx.data() + which.place, which.width);
             return bytes;
+        case Source::FxTags:
+            value = FullTags(registers);
+            break;
     }
     std::memcpy(bytes.data(), &value, which.width);
     return bytes;
@@ -172,6 +214,9 @@ void SetRegister(GdbRegisters* registers, const Register& which, bool is64, cons
             break;
         case Source::Fx:
             std::memcpy(registers->fx.data() + which.place, bytes, which.width);
+            break;
+        case Source::FxTags:
+            registers->fx[kFxTags] = ShortTags(value);
             break;
     }
 }

@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <set>
 #include <thread>
@@ -24,6 +25,11 @@ class NopMachine : public GdbTarget {
         _registers.rip = kMemoryAddress;
         _registers.general[3] = 0x1122334455667788;
         _registers.flags = 0x202;
+        // One value on the x87 stack: 1.0.
+        constexpr uint8_t kControl[] = {0x7f, 0x03, 0x00, 0x38, 0x80};
+        constexpr uint8_t kOne[] = {0, 0, 0, 0, 0, 0, 0, 0x80, 0xff, 0x3f};
+        std::ranges::copy(kControl, _registers.fx.begin());
+        std::ranges::copy(kOne, _registers.fx.begin() + 32);
     }
 
     int ThreadCount() const override { return 2; }
@@ -115,7 +121,8 @@ TEST(GdbServer, ServesGdb) {
         "' -ex 'p/x $rbx' -ex 'stepi' -ex 'p/x $rip' -ex 'hbreak *0xffffffff81000040'"
         " -ex 'continue' -ex 'p/x $rip' -ex 'set $rax = 0x77' -ex 'p/x $rax'"
         " -ex 'set {int}0xffffffff81000100 = 0x12345678' -ex 'x/1xw 0xffffffff81000100'"
-        " -ex 'p/x $xmm15.uint128' -ex 'info threads' -ex 'p $eflags' -ex 'monitor hello' -ex "
+        " -ex 'p/x $xmm15.uint128' -ex 'info float' -ex 'set $ftag = 0x3fff' -ex 'p/x $ftag'"
+        " -ex 'info threads' -ex 'p $eflags' -ex 'monitor hello' -ex "
         "detach 2>&1";
     std::string output;
     FILE* gdb = popen(command.c_str(), "r");
@@ -129,8 +136,9 @@ TEST(GdbServer, ServesGdb) {
     close(listener);
     for (const char* expected :
          {"$1 = 0x1122334455667788", "$2 = 0xffffffff81000001", "$3 = 0xffffffff81000040",
-          "$4 = 0x77", "0xffffffff81000100:\t0x12345678", "$5 = 0x0", "Thread 2 ( Name: CPU 2)",
-          "$6 = [ IF ]", "you said hello"}) {
+          "$4 = 0x77", "0xffffffff81000100:\t0x12345678", "$5 = 0x0",
+          "=>R7: Valid   0x3fff8000000000000000 +1", "  R6: Empty", "$6 = 0x3fff",
+          "Thread 2 ( Name: CPU 2)", "$7 = [ IF ]", "you said hello"}) {
         EXPECT_THAT(output, HasSubstr(expected));
     }
 }

@@ -25,7 +25,7 @@ struct Links {
     std::map<std::string, std::set<std::string>> children;
     std::set<std::string> ofSnapshots;  // the files that they name
     std::set<std::string> bases;
-    std::set<std::string> pinned;  // below disks that no longer take part in snapshots
+    std::set<std::string> pinned;  // of disks that no longer take part in snapshots
 };
 
 SnapshotError ReadLinks(const SnapshotSession& session, Links* links) {
@@ -50,6 +50,9 @@ SnapshotError ReadLinks(const SnapshotSession& session, Links* links) {
             SNAPSHOT_TRY(SnapshotGetChain(session, path, &chain));
             links->pinned.insert(chain.begin(), chain.end());
         }
+    }
+    for (const SnapshotChain& chain : session.unplugged) {
+        links->pinned.insert(chain.begin(), chain.end());
     }
     for (const SnapshotRecord& record : session.database.snapshots) {
         for (const SnapshotDisk& disk : record.disks) {
@@ -135,7 +138,7 @@ SnapshotError Finish(SnapshotSession* session, const SnapshotWorkItem& item) {
 
 SnapshotError Branch(const SnapshotMachine& machine, const std::string& node) {
     SnapshotSession session;
-    SNAPSHOT_TRY(SnapshotOpenForChange(machine, &session));
+    SNAPSHOT_TRY(SnapshotOpenToDelete(machine, &session));
     const std::vector<SnapshotConfiguredDisk> disks = SnapshotListDisks(session);
     const auto disk = std::ranges::find(disks, node, &SnapshotConfiguredDisk::node);
     if (disk == disks.end()) {
@@ -167,7 +170,12 @@ SnapshotError SnapshotUpdateNeedConsolidate(SnapshotSession* session) {
     SNAPSHOT_TRY(FindItems(*session, &items));
     session->database.needConsolidate = !items.empty();
     if (items.empty() && session->database.snapshots.empty()) {
-        session->database.baseDisks.clear();
+        // Disks that are plugged in again are to be combined then.
+        std::erase_if(session->database.baseDisks, [&](const std::string& base) {
+            return std::ranges::none_of(session->unplugged, [&](const SnapshotChain& chain) {
+                return std::ranges::find(chain, session->FindDisk(base)) != chain.end();
+            });
+        });
     }
     return {};
 }
@@ -177,6 +185,7 @@ SnapshotError Snapshot_GetConsolidateWorkItems(const SnapshotMachine& machine,
     items->clear();
     SnapshotSession session;
     SNAPSHOT_TRY(SnapshotOpen(machine, &session));
+    SnapshotFindUnpluggedDisks(&session);
     return FindItems(session, items);
 }
 
@@ -186,7 +195,7 @@ SnapshotError Snapshot_ConsolidateWorkItemGet(const SnapshotMachine& machine,
     item->reset();
     SnapshotSession session;
     std::vector<SnapshotWorkItem> items;
-    SNAPSHOT_TRY(SnapshotOpenForChange(machine, &session));
+    SNAPSHOT_TRY(SnapshotOpenToDelete(machine, &session));
     SNAPSHOT_TRY(FindItems(session, &items));
     std::erase_if(items,
                   [&](const SnapshotWorkItem& each) { return skippedNodes.contains(each.node); });
@@ -243,7 +252,7 @@ DiskLibError Snapshot_WorkItemOpenDisk(const SnapshotWorkItem& item, uint32_t fl
 SnapshotError Snapshot_ConsolidateWorkItemDone(const SnapshotMachine& machine,
                                                const SnapshotWorkItem& item) {
     SnapshotSession session;
-    SNAPSHOT_TRY(SnapshotOpenForChange(machine, &session));
+    SNAPSHOT_TRY(SnapshotOpenToDelete(machine, &session));
     return Finish(&session, item);
 }
 
@@ -274,7 +283,7 @@ SnapshotError Snapshot_Consolidate(const SnapshotMachine& machine,
 
 SnapshotError Snapshot_OnlineConsolidateDone(const SnapshotMachine& machine) {
     SnapshotSession session;
-    SNAPSHOT_TRY(SnapshotOpenForChange(machine, &session));
+    SNAPSHOT_TRY(SnapshotOpenToDelete(machine, &session));
     SNAPSHOT_TRY(SnapshotUpdateNeedConsolidate(&session));
     return SnapshotSaveDatabase(&session);
 }

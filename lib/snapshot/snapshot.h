@@ -16,6 +16,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -176,6 +177,12 @@ struct SnapshotDisk {
 SnapshotError Snapshot_GetDisks(const SnapshotMachine& machine, std::vector<SnapshotDisk>* disks);
 SnapshotError Snapshot_GetDisksOfSnapshot(const SnapshotMachine& machine, int32_t uid,
                                           std::vector<SnapshotDisk>* disks);
+
+// The full paths of disk files that the machine mustn't write to: a snapshot has them, or the
+// newest file of a disk that was unplugged builds on them. The second is that file's path, or
+// empty.
+SnapshotError Snapshot_GetNeededDisks(const SnapshotMachine& machine,
+                                      std::map<std::string, std::string>* needed);
 
 // A free path for a new child of the disk, in its directory or with `notWithParent` in the working
 // directory; empty when there is none.

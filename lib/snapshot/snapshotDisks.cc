@@ -10,6 +10,7 @@
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
 #include "lib/snapshot/snapshotInt.h"
+#include "lib/snapshot/vmEncryptor.h"
 #include "lib/string/strUtil.h"
 
 namespace {
@@ -169,20 +170,25 @@ SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const Sn
 
 SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std::string>* links) {
     links->clear();
+    for (const SnapshotChain& chain : session.unplugged) {
+        links->insert(chain.begin(), chain.end());
+    }
     const auto add = [&](const SnapshotDisk& disk) {
         SnapshotChain chain;
         const std::string path = session.FindDisk(disk.fileName);
-        // SnapshotListMissingDisks has the others.
-        const SnapshotError error =
-            File_Exists(path) ? SnapshotGetChain(session, path, &chain) : SnapshotError();
+        // Below a known link all are known. SnapshotListMissingDisks has those that aren't there.
+        const SnapshotError error = !links->contains(path) && File_Exists(path)
+                                        ? SnapshotGetChain(session, path, &chain)
+                                        : SnapshotError();
         links->insert(chain.begin(), chain.end());
         return error;
     };
     for (const SnapshotDisk& disk : SnapshotListDisks(session)) {
         SNAPSHOT_TRY(add(disk));
     }
-    for (const SnapshotRecord& record : session.database.snapshots) {
-        for (const SnapshotDisk& disk : record.disks) {
+    const std::vector<SnapshotRecord>& snapshots = session.database.snapshots;
+    for (auto record = snapshots.rbegin(); record != snapshots.rend(); ++record) {
+        for (const SnapshotDisk& disk : record->disks) {
             SNAPSHOT_TRY(add(disk));
         }
     }
@@ -251,7 +257,8 @@ std::optional<std::string> Snapshot_MakeChildDiskName(const std::string& diskPat
     }
     const std::string name = DiskLibBaseName(diskPath);
     const std::string stem = SnapshotBaseDiskName(diskPath);
-    const std::string extension = name.substr(File_DropExtension(name).size());
+    const std::string extension =
+        VMEncryptor_IsDiskName(name) ? name.substr(File_DropExtension(name).size()) : ".vuvu";
     for (int number = 1; number <= kMaxChildNumber; number++) {
         char suffix[16];
         snprintf(suffix, sizeof suffix, "-%06d", number);

@@ -219,8 +219,8 @@ void SnapshotDeleteLeftovers(SnapshotSession* session) {
     // The next power-on may go on from the state of a snapshot that has been deleted.
     used.insert(NvramPath(*session));
     std::set<std::string> kept;
-    if (const std::string name = session->Setting(kSnapshotStateFileKey); !name.empty()) {
-        kept = {session->Resolve(name), Snapshot_MemFileName(session->Resolve(name))};
+    if (const std::string state = session->FindStateFile(); !state.empty()) {
+        kept = {state, Snapshot_MemFileName(state)};
     }
     const std::set<std::string> missing = SnapshotListMissingDisks(*session);
     const size_t before = leftovers.size();
@@ -256,11 +256,11 @@ SnapshotError Snapshot_GetSuspendFiles(const SnapshotMachine& machine,
     paths->clear();
     SnapshotSession session;
     SNAPSHOT_TRY(SnapshotOpen(machine, &session));
-    const std::string state = session.Setting(kSnapshotStateFileKey);
+    const std::string state = session.FindStateFile();
     if (!state.empty() &&
         !Dictionary_GetBool(session.config.get(), false, "%s", kSnapshotStateReadOnlyKey)) {
-        AddExisting(session.Resolve(state), paths);
-        AddExisting(Snapshot_MemFileName(session.Resolve(state)), paths);
+        AddExisting(state, paths);
+        AddExisting(Snapshot_MemFileName(state), paths);
     }
     return {};
 }

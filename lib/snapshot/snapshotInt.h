@@ -72,6 +72,8 @@ struct SnapshotSession {
 
     DictionaryPtr databaseFile;
     SnapshotDatabase database;
+    // The links of disks that were taken out of the machine, with SnapshotOpenToDelete.
+    std::vector<std::vector<std::string>> unplugged;
 
     const KeySafeUserRing* DiskKeys() const { return diskRing ? &*diskRing : nullptr; }
     std::string Setting(const char* name) const;
@@ -79,6 +81,9 @@ struct SnapshotSession {
     std::string FindDisk(const std::string& fileName) const;
     std::string Resolve(const std::string& fileName) const;
     std::string NameOf(const std::string& path) const;  // for the configuration and the database
+    // The full path of the suspended state, or of the snapshot's from which the machine goes on;
+    // empty when it starts anew.
+    std::string FindStateFile() const;
 };
 
 // ---- snapshotTree.cc ----
@@ -120,8 +125,8 @@ void SnapshotDeleteDisks(const SnapshotSession& session, std::span<const Snapsho
 // What a disk has before its first new link is the lowest file that consolidation may write.
 SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const SnapshotDisk> disks);
 
-// Every link that the machine or one of its snapshots has, and those of the chain that none has
-// and that are the machine's to delete.
+// Every link that the machine, one of its snapshots or an unplugged disk has, and those of the
+// chain that none has and that are the machine's to delete.
 SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std::string>* links);
 // What disks are called whose files can't be found, by SnapshotBaseDiskName. They may be on a drive
 // that comes back, and build on any link of that name, so those stay as they are.
@@ -132,6 +137,14 @@ void SnapshotAddUnusedLinks(SnapshotSession* session, const SnapshotChain& chain
                             const std::set<std::string>& used);
 
 std::vector<SnapshotConfigStore::Setting> SnapshotDiskSettings(std::span<const SnapshotDisk> disks);
+
+// ---- unplugged.cc ----
+
+// Like SnapshotOpenForChange, for whoever deletes or combines links.
+SnapshotError SnapshotOpenToDelete(const SnapshotMachine& machine, SnapshotSession* session);
+// Looks for disk files that build on the machine's but that neither its configuration nor a
+// snapshot names. It comes before any change to these: what they have just let go isn't unplugged.
+void SnapshotFindUnpluggedDisks(SnapshotSession* session);
 
 // ---- snapshotFiles.cc ----
 

@@ -9,6 +9,7 @@
 #include "lib/disklib/diskLib.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/snapshot/snapshotState.h"
 #include "lib/snapshot/vmEncryptor.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msgList.h"
@@ -276,6 +277,20 @@ std::string SnapshotSession::NameOf(const std::string& path) const {
     std::string name;
     File_GetPathName(path, &parent, &name);
     return parent == directory ? name : path;
+}
+
+std::string SnapshotSession::FindStateFile() const {
+    const std::string name = Setting(kSnapshotStateFileKey);
+    if (name.empty()) {
+        return "";
+    }
+    const std::string path =
+        File_FindFileInSearchPath(name,
+                                  workingDir + ";" + Resolve(Setting("suspend.directory")) + ";" +
+                                      Setting("fileSearchPath"),
+                                  directory)
+            .value_or(Resolve(name));
+    return File_FullPath(path).value_or(path);
 }
 
 std::string Snapshot_GetDatabasePath(const SnapshotMachine& machine) {

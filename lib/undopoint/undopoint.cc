@@ -153,13 +153,6 @@ void Backup(const std::string& from, const std::string& to) {
     }
 }
 
-void DeleteUnexpected(const std::string& path) {
-    if (File_Exists(path)) {
-        Log("Undo: Deleting unexpected file: '%s'\n", path.c_str());
-        File_Unlink(path);
-    }
-}
-
 std::string BaseName(const UndopointInfo& info) {
     std::string name;
     File_GetPathName(info.configPath, nullptr, &name);
@@ -170,8 +163,6 @@ std::string BaseName(const UndopointInfo& info) {
 void Record(const UndopointInfo& info) {
     const UndopointFileNames names = Undopoint_GetFileNames(info);
     const std::string stem = info.workingDir + "/" + BaseName(info);
-    DeleteUnexpected(names.checkpoint);
-    DeleteUnexpected(stem + ".vmss");
     Dictionary_SetBool(info.dict, false, "undopoint.restoreFromCheckpoint");
     Dictionary_SetBool(info.dict, false, "undopoint.checkpointedOnline");
     for (const UndopointDisk& disk : info.disks) {
@@ -313,7 +304,11 @@ bool Undopoint_MigrateLegacy(const std::string& configPath, Dictionary* dict) {
         return false;
     }
     const UndopointLegacyMode mode = Undopoint_GetLegacyMode(*info);
-    if (mode == UndopointLegacyMode::NoDisks) {
+    const bool hasLegacyModes = std::ranges::any_of(info->disks, [](const UndopointDisk& disk) {
+        return disk.mode == Mode::NonPersistent || disk.mode == Mode::Undoable;
+    });
+    if (mode == UndopointLegacyMode::NoDisks ||
+        (mode == UndopointLegacyMode::Invalid && !hasLegacyModes)) {
         return true;
     }
     if (mode == UndopointLegacyMode::NotLegacy || mode == UndopointLegacyMode::Invalid) {

@@ -50,7 +50,9 @@ TEST_F(Undopoint, MigratesModes) {
          "independent-nonpersistent", false},
         {6, "undoable", "persistent", Legacy::Mixed, true, "undoable", "independent-persistent",
          true},
-        {6, "persistent", "independent-persistent", Legacy::Invalid, false, "persistent",
+        {6, "persistent", "independent-persistent", Legacy::Invalid, true, "persistent",
+         "independent-persistent", false},
+        {6, "undoable", "independent-persistent", Legacy::Invalid, false, "undoable",
          "independent-persistent", false},
         {7, "persistent", "", Legacy::NotLegacy, false, "persistent", "", false},
     };

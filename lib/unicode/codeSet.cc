@@ -99,10 +99,11 @@ std::optional<std::string> ConvertWithIcu(const char* sourceName, std::string_vi
 
 // The host's iconv
 
-// Encodings that it has under another name than ICU.
+// Encodings that it has under another name than ICU, or with fewer characters under the same one.
 const char* HostName(const char* name) {
     static constexpr std::pair<const char*, const char*> kNames[] = {
-        {"ISO_646.irv:1983", "US-ASCII"}, {"KS_C_5601-1987", "EUC-KR"},
+        {"ISO_646.irv:1983", "US-ASCII"}, {"KS_C_5601-1987", "UHC"},
+        {"Shift_JIS", "CP932"},           {"TIS-620", "CP874"},
         {"windows-949-2000", "UHC"},      {"ibm-1363_P11B-1998", "UHC"},
         {"ibm-943_P130-1999", "IBM943"},  {"ibm-1386", "GBK"},
         {"ibm-1373_P100-2002", "CP950"},  {"ibm-874", "IBM874"},
@@ -287,7 +288,7 @@ void CodeSet_Init(const char* dataDirectory) {
     std::string path = Str_AsprintfOrPanic(
         "%s/%s", dataDirectory != nullptr ? dataDirectory : kDataDirectory, kDataFile);
     struct stat status;
-    if (stat(path.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) {
+    if (stat(path.c_str(), &status) != 0 || S_ISDIR(status.st_mode) || ICU_Get() == nullptr) {
         icuUnavailable = true;
         return;
     }

@@ -146,9 +146,16 @@ void TakeRedoLog(const std::string& configPath, Dictionary* dict, const std::str
 }
 
 void ConvertDiskModes(const std::string& configPath, Dictionary* dict, int32_t configVersion) {
+    // At every power-off the machine has thrown away what its disks had written.
+    const bool throwsAway = UpgradeVM_HasValue(dict, "undopoint.action", "autoRevert");
     UpgradeVMForEachDisk(dict, UpgradeVMFailure::Continue, [&](const std::string& disk) {
         const std::string key = disk + ".mode";
-        if (UpgradeVM_HasValue(dict, key, "undoable")) {
+        const bool isUndoable =
+            UpgradeVM_HasValue(dict, key, "undoable") || UpgradeVM_HasValue(dict, key, "append");
+        if (isUndoable && throwsAway) {
+            Dictionary_SetString(dict, "independent-nonpersistent", "%s", key.c_str());
+            Dictionary_UnsetF(dict, "%s.redo", disk.c_str());
+        } else if (isUndoable) {
             Dictionary_SetString(dict, "persistent", "%s", key.c_str());
             TakeRedoLog(configPath, dict, disk, configVersion);
         }
@@ -210,19 +217,11 @@ const char* StatusName(HWVersionDeviceStatus status) {
 
 }  // namespace
 
-bool UpgradeVM_UpgradeConfig(const std::string& configPath, Dictionary* dict,
-                             uint32_t targetVersion, int32_t configVersion, int32_t product) {
-    if (targetVersion == 0 || configVersion <= 0 ||
-        (product != ADAPTER_PRODUCT_HOSTED && product != ADAPTER_PRODUCT_BARE_METAL)) {
-        return false;
-    }
-    const auto version = static_cast<uint32_t>(Dictionary_GetInt32(dict, 1, "virtualHW.version"));
+bool UpgradeVM_ConvertConfig(const std::string& configPath, Dictionary* dict,
+                             int32_t configVersion) {
     const ConfigVersions versions = {
         Dictionary_GetInt32(dict, kOldestConfigVersion, "config.version"), configVersion};
     ConvertGuestOS(dict, versions);
-    if (!HWVersion_IsSupported(version, ADAPTER_PRODUCT_HOSTED, "sound.defaultPresent")) {
-        Dictionary_SetBool(dict, true, "sound.present");
-    }
     if (versions.from < 7) {
         if (!Undopoint_MigrateLegacy(configPath, dict)) {
             return false;
@@ -234,8 +233,24 @@ bool UpgradeVM_UpgradeConfig(const std::string& configPath, Dictionary* dict,
     }
     ConvertDevices(dict, versions);
     ConvertNames(dict, versions);
-    Dictionary_SetInt32(dict, static_cast<int32_t>(targetVersion), "virtualHW.version");
     Dictionary_SetInt32(dict, configVersion, "config.version");
+    return true;
+}
+
+bool UpgradeVM_UpgradeConfig(const std::string& configPath, Dictionary* dict,
+                             uint32_t targetVersion, int32_t configVersion, int32_t product) {
+    if (targetVersion == 0 || configVersion <= 0 ||
+        (product != ADAPTER_PRODUCT_HOSTED && product != ADAPTER_PRODUCT_BARE_METAL)) {
+        return false;
+    }
+    const auto version = static_cast<uint32_t>(Dictionary_GetInt32(dict, 1, "virtualHW.version"));
+    if (!HWVersion_IsSupported(version, ADAPTER_PRODUCT_HOSTED, "sound.defaultPresent")) {
+        Dictionary_SetBool(dict, true, "sound.present");
+    }
+    if (!UpgradeVM_ConvertConfig(configPath, dict, configVersion)) {
+        return false;
+    }
+    Dictionary_SetInt32(dict, static_cast<int32_t>(targetVersion), "virtualHW.version");
     UpgradeVM_AddRemoveDevice(dict, version, targetVersion, product);
     return targetVersion > 8 || RemoveNamespaceDatabase(configPath, dict);
 }

@@ -35,6 +35,10 @@ enum class UpgradeVMCheck {
 [[nodiscard]] bool UpgradeVM_UpgradeConfig(const std::string& configPath, Dictionary* dict,
                                            uint32_t targetVersion, int32_t configVersion,
                                            int32_t product);
+// The part of it for the version of the configuration file: the hardware stays as it is, and
+// nothing is written or deleted but copies of the machine's old files.
+[[nodiscard]] bool UpgradeVM_ConvertConfig(const std::string& configPath, Dictionary* dict,
+                                           int32_t configVersion);
 // The part of it that removes and adds devices.
 void UpgradeVM_AddRemoveDevice(Dictionary* dict, uint32_t currentVersion, uint32_t targetVersion,
                                int32_t product);

@@ -64,7 +64,11 @@ VmdbError ReadRow(VmdbVmCfgTransfer* transfer, const std::string& path, const st
 
 void WriteText(VmdbVmCfgTransfer* transfer, const std::string& key, const char* defaultValue,
                const std::string& value, CfgSection section) {
-    if (transfer->view->GetString(defaultValue, key, section).value_or("") != value) {
+    // The program's own default of a key may be another one. That it isn't in the tree is no
+    // change.
+    const bool isLeftOut =
+        value == (defaultValue == nullptr ? "" : defaultValue) && transfer->view->NotSet(key);
+    if (!isLeftOut && transfer->view->GetString(defaultValue, key, section).value_or("") != value) {
         transfer->view->SetString(value.c_str(), key, section);
         transfer->changed = true;
     }

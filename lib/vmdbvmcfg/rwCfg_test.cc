@@ -867,6 +867,22 @@ TEST(RwCfg, WarnsOfWordsThatItDoesNotKnow) {
     EXPECT_EQ(capturedLog, "Value `ne2000' for variable `ethernet0.virtualDev' is not valid.\n");
 }
 
+// Modules note their defaults as they come to need them.
+TEST(RwCfg, LeavesDefaultsOutThatAreNotedLater) {
+    Machine machine({});
+    ASSERT_GE(machine.Read(), 0) << capturedLog;
+    CfgView& view = machine.view;
+    EXPECT_EQ(view.GetString("zorvan.log", "log.fileName"), "zorvan.log");
+    bool changed;
+    ASSERT_GE(machine.Write(&changed), 0) << capturedLog;
+    EXPECT_EQ(machine.view.Settings().count("log.fileName"), 0U);
+    for (const char* const name : {"my.log", ""}) {
+        machine.Set("logFileName", name);
+        ASSERT_GE(machine.Write(&changed), 0) << capturedLog;
+        EXPECT_EQ(machine.view.Settings()["log.fileName"], name);
+    }
+}
+
 TEST(RwCfg, RefusesWhatADeviceCannotBe) {
     Machine machine({{"nvme0.present", "TRUE"}, {"nvme0:0.present", "TRUE"}});
     ASSERT_GE(machine.Read(), 0) << capturedLog;

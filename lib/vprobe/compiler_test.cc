@@ -258,7 +258,18 @@ TEST_F(Compiler, AttachesOnlyWhatFires) {
         {"QEV:VMMLoad", "invalid static probe: QEV:VMMLoad"},
         {"Nothing", "invalid static probe: Nothing"},
         {"Guest_PF", "nothing fires the probe Guest_PF here"},
-        {"GUEST:ENTER:0x1000", "this monitor has no probes in the guest: GUEST:ENTER:0x1000"},
+        {"GUEST:ENTER:0x1000", ""},
+        {"GUEST:ENTER:f", "could not resolve GUEST probe GUEST:ENTER:f"},
+        {"GUEST:ENTER:0x10q", "could not resolve GUEST probe GUEST:ENTER:0x10q"},
+        {"GUEST:TIMER:1sec", "invalid probe type in GUEST domain: GUEST:TIMER:1sec"},
+        {"GUEST:ENTER:4096) (vprobe GUEST:ENTER:0x1000", ""},  // share a place
+        {"GUEST:ENTER:0x1000) (vprobe GUEST:OFFSET:0xff0:0x10",
+         "Cannot instrument both GUEST:ENTER:0x1000 and GUEST:OFFSET:0xff0:0x10"},
+        {"GUEST:READ:8) (vprobe GUEST:WRITE:8",
+         "Cannot instrument both GUEST:READ:8 and GUEST:WRITE:8"},
+        {"GUEST:READ:8) (vprobe GUEST:EXIT:16) (vprobe GUEST:WRITE:24) (vprobe GUEST:ENTER:32)"
+         "(vprobe GUEST:ENTER:33",
+         "too few of the processor's breakpoints are left for GUEST:ENTER:33"},
     };
     for (const auto& test : cases) {
         EXPECT_EQ(Load("(vprobe " + test.name + ")"), test.error) << test.name;

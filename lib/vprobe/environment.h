@@ -12,6 +12,7 @@
 #include "lib/vprobe/probeName.h"
 #include "lib/vprobe/stackText.h"
 
+struct VpDynamicProbe;
 struct VpThreadCtx;
 
 // The context on which the calling thread fires probes; null when it can't fire any. The hot path
@@ -26,6 +27,11 @@ uint64_t VpEnvTSCHz();
 
 // Has the running script unloaded soon. Under safeCallLock, on the drain thread.
 void VpEnvRequestUnload();
+
+// Has the guest's processors look out for the row's place, whose probes are then fired, until
+// VpEnvForgetGuest. False when they have no means left. Both under safeCallLock.
+[[nodiscard]] bool VpEnvWatchGuest(const VpDynamicProbe& row);
+void VpEnvForgetGuest();
 
 // The function of the monitor or the process that holds an address.
 std::optional<VpDomSyms::Symbol> VpEnvSymbol(VpDomain domain, uint64_t address);

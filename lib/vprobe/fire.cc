@@ -2,12 +2,15 @@
 #include "lib/vprobe/fire.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstddef>
+#include <cstdlib>
 
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
 #include "lib/vprobe/compiler.h"
 #include "lib/vprobe/emitted.h"
+#include "lib/vprobe/environment.h"
 #include "lib/vprobe/exec.h"
 #include "lib/vprobe/instance.h"
 #include "lib/vprobe/probe.h"
@@ -46,6 +49,8 @@ class Attacher {
   private:
     void AttachStatic(const VpCompiledProbe& probe);
     void AttachTimer(const VpCompiledProbe& probe);
+    void AttachGuest(const VpCompiledProbe& probe);
+    static VpDynamicProbe* NewDynamicRow();
     void Append(VpProbe* first, const VpCompiledProbe& probe);
 
     VpInstance& instance_;
@@ -105,16 +110,50 @@ void Attacher::AttachTimer(const VpCompiledProbe& probe) {
         (static_cast<unsigned __int128>(probe.name.value) * vpTSCHz + kUsPerSecond / 2) /
         kUsPerSecond);
     for (VpDynamicProbe& row : std::span(dynamicProbes->rows).first(dynamicProbes->count)) {
-        if (row.period == period) {
+        if (row.IsTimer() && row.period == period) {
             return Append(&row.probe, probe);
         }
     }
+    VpDynamicProbe* const row = NewDynamicRow();
+    row->period = period;
+    Append(&row->probe, probe);
+}
+
+VpDynamicProbe* Attacher::NewDynamicRow() {
     if (dynamicProbes->count == kVpDynamicProbes) {
         throw AttachFailure{"too dynamic probes"};
     }
-    VpDynamicProbe& row = dynamicProbes->rows[dynamicProbes->count++];
-    row.period = period;
-    Append(&row.probe, probe);
+    return &dynamicProbes->rows[dynamicProbes->count++];
+}
+
+void Attacher::AttachGuest(const VpCompiledProbe& probe) {
+    const char* const name = probe.name.whole.c_str();
+    const std::string& point = probe.name.point;
+    char* end = nullptr;
+    uint64_t address = strtoull(point.c_str(), &end, 0);
+    if (point.empty() || isdigit(static_cast<uint8_t>(point[0])) == 0 || *end != '\0') {
+        throw AttachFailure{Str_AsprintfOrPanic("could not resolve GUEST probe %s", name)};
+    }
+    address += probe.name.kind == VP_PROBE_OFFSET ? probe.name.value : 0;
+    for (VpDynamicProbe& row : std::span(dynamicProbes->rows).first(dynamicProbes->count)) {
+        if (row.IsTimer() || row.address != address) {
+            continue;
+        }
+        if (row.probe.kind != probe.name.kind || (row.isRead != 0) != probe.name.isRead) {
+            throw AttachFailure{Str_AsprintfOrPanic("Cannot instrument both %s and %s",
+                                                    VpHeapResolve<char>(instance_, row.probe.name),
+                                                    name)};
+        }
+        return Append(&row.probe, probe);
+    }
+    VpDynamicProbe* const row = NewDynamicRow();
+    row->address = address;
+    row->isRead = probe.name.isRead;
+    Append(&row->probe, probe);
+    if (!VpEnvWatchGuest(*row)) {
+        throw AttachFailure{
+            Str_AsprintfOrPanic("too few of the processor's breakpoints are left for %s", name)};
+    }
 }
 
 void Attacher::Attach(const VpCompiledProbe& probe) {
@@ -140,8 +179,7 @@ void Attacher::Attach(const VpCompiledProbe& probe) {
             throw AttachFailure{Str_AsprintfOrPanic("invalid probe type in VMM domain: %s", name)};
         case VP_DOMAIN_GUEST:
             if ((kind & (kCodeKinds | VP_PROBE_ACCESS)) != 0) {
-                throw AttachFailure{
-                    Str_AsprintfOrPanic("this monitor has no probes in the guest: %s", name)};
+                return AttachGuest(probe);
             }
             throw AttachFailure{
                 Str_AsprintfOrPanic("invalid probe type in GUEST domain: %s", name)};
@@ -190,6 +228,7 @@ void VpDetachProbes() {
     for (auto& points : pointsInUse) {
         points = 0;
     }
+    VpEnvForgetGuest();
     *staticProbes = {};
     *dynamicProbes = {};
 }

@@ -36,11 +36,16 @@ struct VpStaticProbes {
 };
 static_assert(sizeof(VpStaticProbes) == 5544);
 
-// The shared variable "vprobeDynProbes". All rows are timers here.
+// The shared variable "vprobeDynProbes": timers, and places in the guest.
 struct VpDynamicProbe {
+    bool IsTimer() const { return probe.kind == VP_PROBE_TIMER; }
+
     VpProbe probe;
-    uint64_t period;  // in PTSC cycles
-    uint64_t reserved;
+    union {
+        uint64_t period;  // of a timer, in PTSC cycles
+        uint8_t isRead;   // of an access: also reads count, not only writes
+    };
+    uint64_t address;  // of a place in the guest, linear
 };
 inline constexpr size_t kVpDynamicProbes = 64;
 struct VpDynamicProbes {

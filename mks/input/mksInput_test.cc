@@ -133,7 +133,10 @@ TEST_F(Input, KeysSendWhatTheirKeyboardWould) {
          {0x1E, 0x9E, 0x2A, 0x30, 0xB0, 0xAA}},
         {"text with a character that isn't on the keyboard",
          0x45,
-         [] { EXPECT_FALSE(MKSInput_TypeString("a\xFC")); },
+         [] {
+             EXPECT_FALSE(MKSInput_TypeString("a\xC3\xBC!"));
+             EXPECT_EQ(MKSInput_FindUntypable("a\xC3\xBC!"), "\xC3\xBC");
+         },
          {}},
         {"a key that needs another modifier than the one held",
          0x45,
@@ -382,9 +385,11 @@ TEST_F(Input, LongTextsArriveWhole) {
     for (int i = 0; i < 3000; i++) {
         text += "abc"[i % 3];
     }
+    bool typed = false;
     {
         const MKSLockScope lock;
-        ASSERT_TRUE(MKSInput_TypeString(text));
+        ASSERT_TRUE(MKSInput_TypeString(text, [&](bool isTyped) { typed = isTyped; }));
+        EXPECT_FALSE(typed);
     }
     Bytes pressed;
     do {
@@ -396,6 +401,7 @@ TEST_F(Input, LongTextsArriveWhole) {
             }
         }
     } while (Wait() != 0);
+    EXPECT_TRUE(typed);
     ASSERT_EQ(pressed.size(), text.size());
     for (size_t i = 0; i < text.size(); i++) {
         ASSERT_EQ(pressed[i], (Bytes{0x1E, 0x30, 0x2E}[i % 3])) << i;

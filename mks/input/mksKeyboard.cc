@@ -2,11 +2,13 @@
 #include "mks/input/mksKeyboard.h"
 
 #include <algorithm>
+#include <deque>
 #include <string>
 #include <utility>
 
 #include "lib/keyboard/hidKeymap.h"
 #include "lib/lock/userLock.h"
+#include "lib/unicode/codeSet.h"
 #include "mks/input/mksInputInt.h"
 #include "mks/input/mksMouse.h"
 #include "mks/main/mks.h"
@@ -21,6 +23,13 @@ namespace {
 constexpr uint32_t kBackendLockRank = 1992;
 constexpr uint32_t kSourceLockRank = 1998;
 constexpr uint8_t kLeftShift = 0x02;
+
+// A text that is being typed.
+struct Typing {
+    std::string text;
+    MKSTypedFn done;
+    size_t typed = 0;  // characters
+};
 
 struct Keyboard {
     MXUserExclLock* const backendLock = MXUser_CreateExclLock("mksKeyboardLock", kBackendLockRank);
@@ -37,7 +46,8 @@ struct Keyboard {
 
     // Under the MKS lock.
     MKSInputSource* automation = nullptr;
-    std::string untyped;  // text that the queue of input has had no room for
+    std::deque<Typing> texts;  // one after the other
+    uint32_t refusals = 0;     // since the guest has last taken a character
 };
 
 Keyboard& GetKeyboard() {
@@ -176,7 +186,7 @@ void PowerOff() {
     keyboard.repeatingKey = keyboard.delayedRelease = 0;
     MKSInputSource_Destroy(std::exchange(keyboard.source, nullptr));
     MKSInputSource_Destroy(std::exchange(keyboard.automation, nullptr));
-    keyboard.untyped.clear();
+    keyboard.texts.clear();
 }
 
 MKS_MODULE_ROW(9, "MKSKeyboard", .powerOn = PowerOn, .powerOff = PowerOff);
@@ -283,33 +293,61 @@ void MKSInput_SendModifiedKey(uint32_t usage, uint8_t modifiers, uint32_t flags)
 
 namespace {
 
+void GiveUpTyping() {
+    for (const Typing& text : std::exchange(GetKeyboard().texts, {})) {
+        text.done(false);
+    }
+}
+
 // One character after the other. The guest's driver keeps some five to ten of them for a program
 // that is busy, and drops what comes then: this leaves the program a tenth of a second.
 void TypeMore(void*) {
     constexpr int64_t kIntervalUs = 20'000;
+    constexpr uint32_t kMostRefusals = 60'000'000 / kIntervalUs;
     const MKSLockScope lock;
-    std::string& text = GetKeyboard().untyped;
-    if (!text.empty() && MKSInput_HasRoomForText()) {
-        const HIDCharKey key = *HIDKeymap_CharToUsage(text.front());
-        MKSInput_SendModifiedKey(key.usage, key.shifted ? kLeftShift : 0, MKS_INPUT_AUTOMATION);
-        text.erase(0, 1);
+    Keyboard& keyboard = GetKeyboard();
+    if (keyboard.texts.empty()) {
+        return;
     }
-    if (!text.empty() && !MKSThread_RunLater(TypeMore, nullptr, kIntervalUs)) {
-        text.clear();
+    keyboard.refusals = MKSInput_HasRoomForText() ? 0 : keyboard.refusals + 1;
+    if (keyboard.refusals == 0) {
+        Typing& text = keyboard.texts.front();
+        const HIDCharKey key = *HIDKeymap_CharToUsage(text.text[text.typed++]);
+        MKSInput_SendModifiedKey(key.usage, key.shifted ? kLeftShift : 0, MKS_INPUT_AUTOMATION);
+        if (text.typed == text.text.size()) {
+            text.done(true);
+            keyboard.texts.pop_front();
+        }
+    }
+    if (!keyboard.texts.empty() && (keyboard.refusals == kMostRefusals ||
+                                    !MKSThread_RunLater(TypeMore, nullptr, kIntervalUs))) {
+        GiveUpTyping();
     }
 }
 
 }  // namespace
 
-bool MKSInput_TypeString(std::string_view text) {
-    if (!std::all_of(text.begin(), text.end(),
-                     [](char c) { return HIDKeymap_CharToUsage(c).has_value(); })) {
+std::string_view MKSInput_FindUntypable(std::string_view text) {
+    const auto first =
+        std::ranges::find_if(text, [](char c) { return !HIDKeymap_CharToUsage(c).has_value(); });
+    const char* const end = text.data() + text.size();
+    const char* const begin = text.data() + (first - text.begin());
+    const size_t length = begin == end ? 0 : CodeSet_DecodeUtf8Char(begin, end, nullptr);
+    return {begin, begin == end ? 0 : std::max<size_t>(length, 1)};
+}
+
+bool MKSInput_TypeString(std::string_view text, MKSTypedFn done) {
+    if (!MKSInput_FindUntypable(text).empty()) {
         return false;
     }
-    std::string& untyped = GetKeyboard().untyped;
-    const bool isTyping = !untyped.empty();
-    untyped += text;
-    if (!isTyping) {
+    if (text.empty()) {
+        done(true);
+        return true;
+    }
+    std::deque<Typing>& texts = GetKeyboard().texts;
+    texts.push_back({.text = std::string(text), .done = std::move(done)});
+    if (texts.size() == 1) {
+        GetKeyboard().refusals = 0;
         TypeMore(nullptr);
     }
     return true;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 
 // The host's keyboard, as the window system's side offers it. Called under "mksKeyboardLock".
@@ -40,8 +41,15 @@ void MKSKeyboard_SyncLocksAtGrab(uint32_t hostLEDs);
 // Presses and releases a key together with exactly these modifiers, whatever is held elsewhere: a
 // bit each for left Control, Shift, Alt and GUI, then the right ones.
 void MKSInput_SendModifiedKey(uint32_t usage, uint8_t modifiers, uint32_t flags);
-// Types the text as on a US keyboard. False, and nothing is typed, when a character isn't on it.
-bool MKSInput_TypeString(std::string_view text);
+// Types the text as on a US keyboard, some 50 characters a second. False, and nothing is typed,
+// when a character isn't on it. `done` is called once, under the MKS lock, perhaps inside the call:
+// with false when the guest has taken no key for a minute, and the rest is dropped. It isn't called
+// when the machine powers off meanwhile.
+using MKSTypedFn = std::function<void(bool isTyped)>;
+bool MKSInput_TypeString(
+    std::string_view text, MKSTypedFn done = [](bool) {});
+// The first character, in UTF-8, that isn't on that keyboard; empty without one.
+std::string_view MKSInput_FindUntypable(std::string_view text);
 // A key from automation.
 void MKSInput_InjectKey(uint32_t scancode, bool down, uint32_t flags);
 // Releases the keys and buttons that automation holds down.

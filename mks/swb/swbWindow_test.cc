@@ -111,7 +111,7 @@ TEST_F(SWBWindowTest, ValidationMakesTheHostWindowLargeEnough) {
     window.hostWidth = window.hostHeight = 0;
     window.overlays[2].bitmapId = 4096;
     ASSERT_TRUE(SWBWindow_Validate(&window));
-    EXPECT_EQ(window.destRect, (miBox{0, 5, 50, 60}));
+    EXPECT_EQ(window.destRect, (miBox{-10, 5, 50, 60}));
     EXPECT_EQ(window.hostWidth, 60);
     EXPECT_EQ(window.hostHeight, 60);
     EXPECT_EQ(window.overlays[2].bitmapId, SWB_NO_BITMAP);

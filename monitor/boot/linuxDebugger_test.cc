@@ -67,6 +67,9 @@ printf "with %s\n", *(char**)$saved_command_line
 delete
 stepi
 printf "steps %d\n", $rip - $run_init_process
+set $screen = (unsigned short*)0xffff8880000b8000
+set var $screen[79] = 0x1741
+printf "shows %x beside text: %d\n", $screen[79], $screen[78] != 0xffff
 detach
 )");
     SCOPED_TRACE(output);
@@ -77,6 +80,7 @@ detach
     EXPECT_THAT(output, HasSubstr("runs /init\n"));
     EXPECT_THAT(output, ContainsRegex("with .* nokaslr"));
     EXPECT_THAT(output, ContainsRegex("steps [1-9]"));
+    EXPECT_THAT(output, HasSubstr("shows 1741 beside text: 1"));
     ASSERT_TRUE(guest.AwaitShell());
     guest.ExpectCleanLog();
     guest.PowerOff();

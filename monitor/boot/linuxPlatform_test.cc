@@ -98,7 +98,13 @@ TEST(LinuxPlatform, TakesProcessorsAndMemoryThatAreAdded) {
     EXPECT_GT(atoi(guest.Run("awk '/MemTotal/ { print $2 / 1024 }' /proc/meminfo").c_str()), 800);
     EXPECT_EQ(sum, guest.Run("md5sum /tmp/kept"));
     guest.ExpectCleanLog();
-    guest.PowerOff();
+
+    // A client presses the power key, which the guest's own service obeys.
+    guest.Run(
+        "modprobe evdev; mkdir -p /etc/acpi/PWRF && cd /etc/acpi/PWRF && "
+        "printf '#!/bin/sh\\npoweroff\\n' >00000080 && chmod +x 00000080 && acpid -l /dev/null");
+    EXPECT_TRUE(guest.Ask("--shut-down"));
+    EXPECT_EQ(guest.Wait(), 0);
 }
 
 TEST(LinuxPlatform, BootsOnTheHostsKVM) {

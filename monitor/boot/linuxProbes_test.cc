@@ -7,6 +7,8 @@
 #include <thread>
 
 #include "monitor/boot/testing/linuxGuest.h"
+#include "vmmon/engine.h"
+#include "vmmon/testing/smallGuest.h"
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
@@ -72,6 +74,54 @@ TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
     guest.PowerOff();  // with the script
     EXPECT_THAT(Output(guest), ContainsRegex("1again"));
 }
+
+// On both engines, in the kernel of a guest with two processors.
+class LinuxCodeProbes : public LinuxProbes, public testing::WithParamInterface<bool> {};
+
+TEST_P(LinuxCodeProbes, FireInTheGuest) {
+    if (GetParam() &&
+        (!VMMonEngine_IsKVMAvailable() || !SmallGuest_HasBreakpoints(BareEngine::HostsKVM))) {
+        GTEST_SKIP() << "no KVM with breakpoints";
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI + "vprobe.enable = TRUE\nnumvcpus = 2\n", "nokaslr");
+    ASSERT_TRUE(guest.Start({"-s", GetParam() ? "monitor.virtual_exec=hardware"
+                                              : "monitor.virtual_exec=software"}) &&
+                guest.AwaitShell());
+    const auto addressOf = [&](const std::string& symbol) {
+        const std::string line = guest.Run("grep ' " + symbol + "$' /proc/kallsyms");
+        return "0x" + line.substr(0, line.find(' '));
+    };
+    const auto load = [&](const std::string& script) {
+        return guest.Ask("VProbe.Load str='" + script + "' 2>&1 || true").value_or("");
+    };
+    const std::string setName = addressOf("__x64_sys_sethostname");
+    const std::string changeDirectory = addressOf("__x64_sys_chdir");
+    const std::string variable = addressOf("kptr_restrict");
+    const std::string script = "(vprobe GUEST:ENTER:" + changeDirectory +
+                               " (printf \"enters %d\\n\" (== RIP " + changeDirectory +
+                               ")))"
+                               "(vprobe GUEST:EXIT:" +
+                               setName +
+                               " (printf \"returns %d\\n\" RAX))"
+                               "(vprobe GUEST:WRITE:" +
+                               variable + " (printf \"writes %d\\n\" (& (getguest " + variable +
+                               ") 0xff)))";
+    EXPECT_THAT(load(script + "(vprobe GUEST:ENTER:1)"), HasSubstr("too few of the processor"));
+    EXPECT_EQ(load(script), "");
+    guest.Run(
+        "for i in 1 2 3; do cd /tmp; hostname name$i; done; hostname $(head -c 99 /dev/zero | tr "
+        "'\\0' x); echo 2 >/proc/sys/kernel/kptr_restrict; true");
+    EXPECT_TRUE(guest.Ask("VProbe.Reset"));
+    EXPECT_EQ(Output(guest),
+              "enters 1\nreturns 0\nenters 1\nreturns 0\nenters 1\nreturns 0\nreturns -22\n"
+              "writes 2\n");
+    guest.Run("cd /; hostname after");  // without its probes
+    guest.PowerOff();
+}
+
+INSTANTIATE_TEST_SUITE_P(, LinuxCodeProbes, testing::Bool(), [](const auto& info) {
+    return std::string(info.param ? "HostsKVM" : "Software");
+});
 
 TEST_F(LinuxProbes, AreRefusedUnlessTheMachineHasThem) {
     RealMachine machine("");

@@ -2,6 +2,7 @@
 // it served. Whatever nobody serves reads as all ones.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 

@@ -8,11 +8,14 @@
 // it has done so: a guest that nobody watches costs nothing more.
 #include <algorithm>
 #include <bit>
+#include <span>
 #include <utility>
 
 #include "devices/svga/svgaShared.h"
 #include "devices/vga/vgaMode.h"
 #include "monitor/devices/halves.h"
+#include "qev/calls/graphics.h"
+#include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
 #include "vmcore/monitorActionShared.h"
 #include "vmcore/time/timeTracker.h"
@@ -299,28 +302,36 @@ bool WriteMemory(uint64_t windowOffset, uint8_t value) {
     return planes != 0 && NoteWritten(place.offset, planes);
 }
 
-void AccessMemory(MonitorVCPU*, MonitorMMIOAccess* access) {
-    const MXRecLockScope lock(&vga->lock);
-    if (!access->isWrite) {
-        access->value = 0;
-        for (uint32_t i = 0; i < access->size; i++) {
-            access->value |= uint64_t{ReadMemory(access->offset + i)} << 8 * i;
-        }
-        return;
+uint64_t ReadWindow(uint64_t offset, uint32_t size) {
+    uint64_t value = 0;
+    for (uint32_t i = 0; i < size; i++) {
+        value |= uint64_t{ReadMemory(offset + i)} << 8 * i;
     }
+    return value;
+}
+
+void WriteWindow(uint64_t offset, uint32_t size, uint64_t value) {
     vga->resetPending = 1;
     bool wanted = false;
     {
         const MXLockScope userLock(&vga->userLock);
         bool isShown = false;
-        for (uint32_t i = 0; i < access->size; i++) {
-            isShown |=
-                WriteMemory(access->offset + i, static_cast<uint8_t>(access->value >> 8 * i));
+        for (uint32_t i = 0; i < size; i++) {
+            isShown |= WriteMemory(offset + i, static_cast<uint8_t>(value >> 8 * i));
         }
         wanted = isShown && WantsPost();
     }
     if (wanted) {
         Post();
+    }
+}
+
+void AccessMemory(MonitorVCPU*, MonitorMMIOAccess* access) {
+    const MXRecLockScope lock(&vga->lock);
+    if (access->isWrite) {
+        WriteWindow(access->offset, access->size, access->value);
+    } else {
+        access->value = ReadWindow(access->offset, access->size);
     }
 }
 MONITOR_MMIO_HANDLER("VGAMemRef", AccessMemory);
@@ -354,7 +365,14 @@ void WriteAttribute(uint8_t value) {
         (r.atAddress < VGA_AT_MODE && r.atPELAccessDisable != 0)) {
         return;
     }
-    if (std::exchange(r.at[r.atAddress], value) != value) {
+    if (const uint8_t old = std::exchange(r.at[r.atAddress], value); old != value) {
+        if (r.atAddress == VGA_AT_MODE || r.atAddress == VGA_AT_PLANE_ENABLE) {
+            // Pixels depend on these, but not the mode's description.
+            const MXLockScope lock(&vga->userLock);
+            vga->redrawAll = 1;
+            vga->fontChanged |=
+                r.atAddress == VGA_AT_MODE && ((old ^ value) & VGA_AT_MODE_LINE_GRAPHICS) != 0;
+        }
         UpdatePalette();
         if (r.atAddress >= VGA_AT_MODE) {
             UpdateMode();
@@ -607,3 +625,43 @@ void Start(MonitorVCPU*) {
 MONITOR_START_HANDLER(Start);
 
 }  // namespace
+
+// The caller may hold the VM lock, which ranks above the VGA's.
+namespace {
+
+class DeviceLock {
+  public:
+    DeviceLock() { Device_Lock(device_); }
+    ~DeviceLock() { Device_Unlock(device_); }
+    DeviceLock(const DeviceLock&) = delete;
+    DeviceLock& operator=(const DeviceLock&) = delete;
+
+  private:
+    Device* const device_ = Device_Lookup("VGA");
+};
+
+}  // namespace
+
+bool VGA_ReadWindow(uint32_t region, uint64_t offset, std::span<uint8_t> bytes) {
+    if (vga == nullptr || region != vga->region) {
+        return false;
+    }
+    const DeviceLock lock;
+    const uint32_t latch = vga->registers.latch;
+    for (size_t i = 0; i < bytes.size(); i++) {
+        bytes[i] = ReadMemory(offset + i);
+    }
+    vga->registers.latch = latch;
+    return true;
+}
+
+bool VGA_WriteWindow(uint32_t region, uint64_t offset, std::span<const uint8_t> bytes) {
+    if (vga == nullptr || region != vga->region) {
+        return false;
+    }
+    const DeviceLock lock;
+    for (size_t i = 0; i < bytes.size(); i++) {
+        WriteWindow(offset + i, 1, bytes[i]);
+    }
+    return true;
+}

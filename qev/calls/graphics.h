@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -37,6 +38,7 @@ void SVGA_SyncPhysMem();
 // A frame is composed next: bring the guest's screens up to date. Renders.
 void SVGA_PrepareFrame();
 void VGA_PrepareFrame();
+void PCIPlugin_PrepareFrame();  // the displays of device plug-ins
 // Nobody watches: the frame isn't composed. What has changed stays marked until one is.
 void SVGA_SkipFrame();
 void VGA_SkipFrame();
@@ -47,6 +49,7 @@ void VGA_SkipFrame();
 // have only there, and make it anew afterwards. Renders.
 void SVGA_BeforeRendererChange();
 void VGA_BeforeRendererChange();
+void PCIPlugin_BeforeRendererChange();  // also when the adapter's thread ends
 void SVGA_RendererChanged();
 void VGA_RendererChanged();
 // The renderer has failed and starts anew: nothing can be saved. Renders.
@@ -81,6 +84,15 @@ struct VGATextScreen {
     std::vector<uint8_t> attributes;
 };
 VGATextScreen VGA_TextSnapshot();
+
+// ---- Debuggers ---------------------------------------------------------------------------------
+
+// What the guest itself would read and write in the VGA's window, from `offset` in it on. A read
+// leaves the chip as it is. False when `region` (vmcore/memory/physMem.h) isn't the window. Any
+// thread.
+[[nodiscard]] bool VGA_ReadWindow(uint32_t region, uint64_t offset, std::span<uint8_t> bytes);
+[[nodiscard]] bool VGA_WriteWindow(uint32_t region, uint64_t offset,
+                                   std::span<const uint8_t> bytes);
 
 // ---- Checkpoints -------------------------------------------------------------------------------
 

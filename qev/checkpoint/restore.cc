@@ -272,8 +272,10 @@ bool Checkpoint_CommitRestore() {
     state.awaitsGuest = false;
     if (state.numPending == 0) {
         state.dumper.reset();
-        CheckpointClearRestoreFile();
     }
+    // A restore that goes on beside the guest has its files open. They lose their names now, so
+    // that a process that dies meanwhile leaves nothing behind.
+    CheckpointClearRestoreFile();
     return true;
 }
 

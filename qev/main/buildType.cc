@@ -20,6 +20,10 @@ bool BuildType_PowerOn() {
             return true;
         }
     }
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.buildType.unknown)The setting \"qev.buildType\" can be \"default\", "
+        "\"release\", \"debug\" or \"stats\", not \"%s\".\n",
+        type.c_str());
     return false;
 }
 

@@ -18,6 +18,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/config/hostConfig.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/host.h"
 #include "zorad/modules/LogQEV.h"
@@ -31,6 +32,7 @@ constexpr char kLogFileName[] = "zorvan.log";
 LogOutput* temporaryLog = nullptr;
 LogOutput* permanentLog = nullptr;
 LogOutput* systemLog = nullptr;
+bool isAnnounced = false;
 
 // What stands for the machine in the system's log: the same at every start.
 std::string HashPath(const std::string& path) {
@@ -103,6 +105,7 @@ void AnnounceFile() {
     if (name.empty()) {
         return;
     }
+    isAnnounced = true;
     const auto path = File_FullPath(name);
     if (!path) {
         Warning("LOG failed to get full log file path.\n");
@@ -135,7 +138,10 @@ void EndLogging() {
 
 void FieldsGet(Device*, LogQEVFields* fields) {
     std::string name = ConfigDB_GetString(nullptr, "qev.log.fileName")
-                           .value_or(ConfigDB_GetString(kLogFileName, "log.fileName").value());
+                           .value_or(ConfigDB_GetString("", "log.fileName").value());
+    if (name.empty()) {
+        name = kLogFileName;
+    }
     if (!File_IsFullPath(name)) {
         name = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), name);
     }
@@ -253,7 +259,15 @@ void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory) {
     AnnounceFile();
 }
 
-bool LogQEV_HasTemporaryLog() { return temporaryLog != nullptr; }
+bool LogQEV_HasTemporaryLog() { return temporaryLog != nullptr && !isAnnounced; }
 
 POWERON_ROW(4, "Log", LogQEV_PowerOn, nullptr);
 POWERON_ROW(40, "LogLate", LogLate_PowerOn, LogLate_PowerOff);
+
+std::string LogQEV_FailedLogPath() {
+    if (!LogQEV_HasTemporaryLog() || !HostConfig_GetBool(true, "qev.singlePanicFile")) {
+        return "";
+    }
+    const auto directory = File_GetSafeTmpDir(true);
+    return directory ? *directory + "/zorvan-panic.log" : "";
+}

@@ -12,4 +12,8 @@
 // Moves the log, with what it holds, into the machine's directory, or ends it when "logging" is
 // FALSE. Called when the machine's configuration is loaded.
 void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory);
+// The log is still in its temporary file, and nobody has been told that it stays there.
 bool LogQEV_HasTemporaryLog();
+// Where to put that log when the start fails: one file for all, which so don't add up. Empty: it
+// stays where it is.
+std::string LogQEV_FailedLogPath();

@@ -240,6 +240,9 @@ bool ExtractResource(const std::string& name) {
 // Nothing that has been started is ended: whoever started the process takes note of its status.
 [[noreturn]] void FailStart(const char* reason) {
     TellFailure("%s", reason);
+    if (const std::string path = LogQEV_FailedLogPath(); !path.empty()) {
+        (void)File_Move(Log_GetFileName(), path);
+    }
     Util_ExitImmediately(START_FAILED);
 }
 

@@ -15,28 +15,14 @@
 #include "lib/ssl/ssl.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configLayers.h"
-#include "qev/main/config/hostConfig.h"
 #include "qev/main/config/keyLocatorQEV.h"
 #include "qev/main/logQEV.h"
 #include "qev/main/moduleTable.h"
 #include "qev/zorad/zoradBootstrap.h"
 
-namespace {
-
-// Where a log goes whose process ended before it knew the machine's directory.
-std::string PanicFilePath() {
-    const auto directory = File_GetSafeTmpDir(true);
-    return directory ? *directory + "/zorvan-panic.log" : "";
-}
-
-}  // namespace
-
 void QEVExit(int status) {
     // The answers are gone with the configuration.
-    const std::string panicFile =
-        status != 0 && LogQEV_HasTemporaryLog() && HostConfig_GetBool(false, "qev.singlePanicFile")
-            ? PanicFilePath()
-            : "";
+    const std::string failedLog = status != 0 ? LogQEV_FailedLogPath() : "";
     ModuleTable_Exit();
     SSL_Exit();
     Log("QEV exit (%d).\n", status);
@@ -52,9 +38,9 @@ void QEVExit(int status) {
 
     const std::string logFile = Log_GetFileName();
     Log_Shutdown();
-    if (!panicFile.empty() && !logFile.empty()) {
+    if (!failedLog.empty() && !logFile.empty()) {
         // It keeps its permissions. Where it can't be moved it stays where it is.
-        (void)File_Move(logFile, panicFile);
+        (void)File_Move(logFile, failedLog);
     }
     exit(status);
 }

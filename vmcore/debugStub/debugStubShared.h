@@ -36,7 +36,7 @@ enum DebugStubPointKind : uint32_t {
 
 struct DebugStubPoint {
     uint64_t address;  // linear
-    uint32_t kind;     // DebugStubPointKind
+    uint32_t kind;     // DebugStubPointKind; 0: none for now
     uint32_t length;
 };
 
@@ -60,13 +60,14 @@ inline constexpr size_t kDebugStubPoints = 4;  // as many as processors have
 
 struct DebugStubShared {
     int32_t channel;
-    // Bit n: point n is in use. The process changes points only while the machine is stopped or no
-    // debugger is there, and tells the monitor afterwards.
+    // Bit n: point n is in use. The process changes points only while they aren't, and tells the
+    // monitor afterwards (debugPoints.h).
     std::atomic<uint32_t> used;
     uint8_t allowed;
     std::atomic<uint8_t> inDebugger;
-    uint8_t hasINT3;  // instructions of the stub's are in guest memory
-    uint8_t reserved11[5];
+    uint8_t hasINT3;                // instructions of the stub's are in guest memory
+    std::atomic<uint8_t> ofProbes;  // bit n: point n is a probe script's, or was when last in use
+    uint8_t reserved12[4];
     DebugStubPoint points[kDebugStubPoints];
     std::atomic<int32_t> stepping;  // the virtual CPU's number plus 1; 0: none
     uint8_t reserved84[60];

@@ -5,8 +5,10 @@
 #include <utility>
 
 #include "lib/log/log.h"
+#include "qev/calls/graphics.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "vmcore/debugStub/debugPoints.h"
 #include "vmcore/debugStub/debugStubInt.h"
 #include "vmcore/memory/guestPaging.h"
 #include "vmcore/memory/physMemHandle.h"
@@ -20,15 +22,6 @@ constexpr uint64_t kPageSize = 4096;
 constexpr uint8_t kINT3 = 0xCC;
 
 VCPUContext& ContextOf(int thread) { return *vcpuContextPtrs[thread - 1]; }
-
-template <typename Payload>
-void TellMonitor(DebugStubMsg what, const Payload& payload) {
-    ChannelMsg msg = {.channel = static_cast<uint16_t>(kSharedDebugStub.Get()->channel),
-                      .argument = what,
-                      .payload = {}};
-    memcpy(msg.payload, &payload, sizeof payload);
-    MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_CHANNEL, msg));
-}
 
 // ---- Memory ------------------------------------------------------------------------------------
 
@@ -62,18 +55,39 @@ size_t ForEachPage(int thread, uint64_t address, size_t length, const Access& ac
     return done;
 }
 
+struct RegionPlace {
+    uint32_t region;
+    uint64_t offset;
+};
+RegionPlace FindRegion(uint64_t physicalAddress) {
+    const uint64_t bpn =
+        PhysMem_GPPNToBPN(physicalAddress / kPageSize, PHYSMEM_READ, PHYSMEM_REQUESTER_CPU);
+    return {static_cast<uint32_t>(bpn >> 32),
+            uint64_t{static_cast<uint32_t>(bpn)} * kPageSize + physicalAddress % kPageSize};
+}
+
+// Of the registers of devices, the debugger reaches the memory of the VGA, where boot loaders
+// write. Others change when they are read.
 size_t ReadRaw(int thread, uint64_t address, std::span<uint8_t> bytes) {
     return ForEachPage(thread, address, bytes.size(),
-                       [&](uint64_t place, size_t from, size_t part) {
-                           PhysMem_Read(place, bytes.data() + from, part, 0, PHYSMEM_REQUESTER_CPU);
+                       [&](uint64_t place, size_t from, size_t length) {
+                           const std::span<uint8_t> part = bytes.subspan(from, length);
+                           const auto [region, offset] = FindRegion(place);
+                           if (!VGA_ReadWindow(region, offset, part)) {
+                               PhysMem_Read(place, part.data(), length, 0, PHYSMEM_REQUESTER_CPU);
+                           }
                        });
 }
 
 size_t WriteRaw(int thread, uint64_t address, std::span<const uint8_t> bytes) {
-    return ForEachPage(
-        thread, address, bytes.size(), [&](uint64_t place, size_t from, size_t part) {
-            PhysMem_Write(place, bytes.data() + from, part, 0, PHYSMEM_REQUESTER_CPU);
-        });
+    return ForEachPage(thread, address, bytes.size(),
+                       [&](uint64_t place, size_t from, size_t length) {
+                           const std::span<const uint8_t> part = bytes.subspan(from, length);
+                           const auto [region, offset] = FindRegion(place);
+                           if (!VGA_WriteWindow(region, offset, part)) {
+                               PhysMem_Write(place, part.data(), length, 0, PHYSMEM_REQUESTER_CPU);
+                           }
+                       });
 }
 
 // ---- Breakpoints in guest memory ---------------------------------------------------------------
@@ -98,7 +112,10 @@ INT3* FindINT3(uint64_t address) {
 void TellOfINT3s() {
     kSharedDebugStub.Get()->hasINT3 =
         std::ranges::any_of(int3s, [](const INT3& int3) { return int3.isUsed; });
-    TellMonitor(DEBUGSTUB_MSG_CODE_CHANGED, uint8_t{0});
+    const ChannelMsg msg = {.channel = static_cast<uint16_t>(kSharedDebugStub.Get()->channel),
+                            .argument = DEBUGSTUB_MSG_CODE_CHANGED,
+                            .payload = {}};
+    MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_CHANNEL, msg));
 }
 
 void WriteByte(uint64_t physicalAddress, uint8_t value) {
@@ -159,42 +176,21 @@ DebugStubPointKind KindOf(GdbBreakpoint kind) {
                                           : DEBUGSTUB_ACCESS;
 }
 
-int FindPoint(const DebugStubShared& shared, const DebugStubPoint& wanted) {
-    for (size_t i = 0; i < kDebugStubPoints; i++) {
-        const DebugStubPoint& point = shared.points[i];
-        if ((shared.used >> i & 1) != 0 && point.address == wanted.address &&
-            point.kind == wanted.kind && point.length == wanted.length) {
-            return static_cast<int>(i);
-        }
-    }
-    return -1;
-}
-
 bool AddPoint(const DebugStubPoint& point) {
-    DebugStubShared* const shared = kSharedDebugStub.Get();
-    if (FindPoint(*shared, point) >= 0) {
+    if (DebugPoints_Find(DebugPointUser::Debugger, point) >= 0) {
         Log("Attempting to set duplicate breakpoint (%lx).\n", point.address);
         return true;
     }
-    const auto free = static_cast<size_t>(std::countr_one(shared->used.load()));
-    if (free >= kDebugStubPoints) {
-        return false;
-    }
-    shared->points[free] = point;
-    shared->used |= 1u << free;
-    TellMonitor(DEBUGSTUB_MSG_ADD, point);
-    return true;
+    return DebugPoints_Add(DebugPointUser::Debugger, point) >= 0;
 }
 
 bool RemovePoint(const DebugStubPoint& point) {
-    DebugStubShared* const shared = kSharedDebugStub.Get();
-    const int place = FindPoint(*shared, point);
-    if (place < 0) {
+    const int number = DebugPoints_Find(DebugPointUser::Debugger, point);
+    if (number < 0) {
         Log("Attempting to remove nonexistent breakpoint (%lx).\n", point.address);
         return false;
     }
-    shared->used &= ~(1u << place);
-    TellMonitor(DEBUGSTUB_MSG_REMOVE, point);
+    DebugPoints_Remove(number);
     return true;
 }
 
@@ -324,7 +320,7 @@ bool DebugStubTarget::RemoveBreakpoint(GdbBreakpoint kind, uint64_t address, int
 void DebugStubTarget::RemoveAllBreakpoints() {
     const DebugStubShared& shared = *kSharedDebugStub.Get();
     for (size_t i = 0; i < kDebugStubPoints; i++) {
-        if ((shared.used >> i & 1) != 0 && !RemovePoint(shared.points[i])) {
+        if ((shared.used & ~shared.ofProbes & 1u << i) != 0 && !RemovePoint(shared.points[i])) {
             Log("Unable to delete all breakpoints.\n");
         }
     }

@@ -380,6 +380,16 @@ void VpEnvGuestStack(size_t count, VpStackTrace* stack) {
     stack->domain = VP_DOMAIN_GUEST;
     uint64_t address = VC_GetRIP();
     uint64_t frame = VC_GetReg64(VCPU_RBP);
+    // The caller's frame is still in use at the entry of a function.
+    const VpProbe& probe = *VpRunningCtx()->probe;
+    const bool isAtEntry =
+        probe.domain == VP_DOMAIN_GUEST &&
+        (probe.kind == VP_PROBE_ENTER || (probe.kind == VP_PROBE_OFFSET && probe.value == 0));
+    if (isAtEntry && count > 0) {
+        stack->addresses[stack->numAddresses++] = address;
+        address = 0;
+        VpEnvRead(VpAddress::Linear, VC_GetReg64(VCPU_RSP), &address, is64 ? 8 : 4, "gueststack");
+    }
     while (stack->numAddresses < count) {
         stack->addresses[stack->numAddresses++] = address;
         if (frame == 0) {

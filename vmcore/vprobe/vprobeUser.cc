@@ -369,7 +369,9 @@ bool RefreshProbes(Device* device) {
         Warning("%s\n", kDisabled);
     } else {
         for (const VpStaticPoint& point : VpStaticPoints()) {
-            probes.emplace_back(point.name);
+            if (point.isFired) {
+                probes.emplace_back(point.name);
+            }
         }
     }
     VProbe_Put(device);

@@ -65,7 +65,7 @@ inline constexpr uint32_t kVM = 1 << 17;
 inline constexpr uint32_t kAC = 1 << 18;
 inline constexpr uint32_t kID = 1 << 21;
 inline constexpr uint32_t kArithmeticFlags = kCF | kPF | kAF | kZF | kSF | kOF;
-// Those that this processor keeps. RF only holds back breakpoints, of which it has none.
+// Those that this processor keeps. RF only holds back breakpoints: see debugging.h.
 inline constexpr uint32_t kSystemFlags = kTF | kIF | kDF | kIOPL | kNT | kAC | kID;
 
 inline constexpr uint64_t kCR0PE = 1 << 0;

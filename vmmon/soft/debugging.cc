@@ -33,6 +33,11 @@ uint64_t LinearRIP(const CPU& cpu) {
 
 }  // namespace
 
+void ResumeAtBreakpoint(CPU& cpu) {
+    cpu.debugging.resumes = true;
+    cpu.debugging.resumed = LinearRIP(cpu);
+}
+
 void SetDebugging(CPU& cpu, const kvm_guest_debug& request) {
     constexpr uint8_t kLengths[] = {1, 2, 8, 4};
     const auto has = [&](uint32_t control) {
@@ -53,6 +58,8 @@ void SetDebugging(CPU& cpu, const kvm_guest_debug& request) {
             points |= 1 << point;
         }
     }
+    wanted.resumes = cpu.debugging.resumes;
+    wanted.resumed = cpu.debugging.resumed;
     wanted.stepped = wanted.steps && cpu.debugging.stepped;
     cpu.debugging = wanted;
     DropTranslations(cpu);
@@ -69,6 +76,10 @@ bool MayBreakAt(const Debugging& debugging, uintptr_t address) {
 bool MeetsBreakpoint(CPU& cpu) {
     Debugging& debugging = cpu.debugging;
     const uint64_t rip = LinearRIP(cpu);
+    if (debugging.resumes && rip == debugging.resumed) {
+        debugging.resumes = false;
+        return false;
+    }
     ForEachPoint(debugging.executed, [&](unsigned point) {
         debugging.found |= uint64_t{debugging.addresses[point] == rip} << point;
     });

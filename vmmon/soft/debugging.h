@@ -32,6 +32,10 @@ struct Debugging {
     uint8_t accessed;  // read or written
     uint64_t addresses[4];
     uint8_t bytes[4];
+    // The instruction at `resumed` runs once in spite of its breakpoint: it was next when the
+    // registers were set with RF.
+    bool resumes;
+    uint64_t resumed;
 
     // What has been met since guest code was last left, as DR6 has it; the INT3 apart.
     uint64_t found;
@@ -40,6 +44,9 @@ struct Debugging {
 };
 
 void SetDebugging(CPU& cpu, const kvm_guest_debug& request);
+
+// The next instruction runs although it may have a breakpoint.
+void ResumeAtBreakpoint(CPU& cpu);
 
 // Whether a block has to end before the instruction at a host or linear address: these agree within
 // a page, which may be mapped at several places.

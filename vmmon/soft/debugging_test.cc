@@ -79,6 +79,23 @@ TEST_P(Debugger, StopsInTheMiddleOfALoopThatIsCompiled) {
     }
 }
 
+// The resume flag has an instruction run in spite of its breakpoint, once.
+TEST_P(Debugger, GoesOnFromABreakpoint) {
+    SKIP_WITHOUT_BREAKPOINTS();
+    SmallGuest guest(GetParam());
+    Run(guest, GuestMode::Protected,
+        "xor %eax, %eax" + At(16) + "add $1, %eax; cmp $100, %eax; jne CODE + 16");
+    Ask(guest, PointAt(CODE + 16, kExecuted));
+    for (unsigned round = 0; round < 100; round++) {
+        ASSERT_EQ(Stop(guest), "point 1 at 16");
+        kvm_regs registers = guest.Registers();
+        ASSERT_EQ(registers.rax, round);
+        registers.rflags |= 1 << 16;
+        guest.Set(KVM_SET_REGS, registers);
+    }
+    EXPECT_EQ(Stop(guest), "");
+}
+
 // Every way to run an instruction looks at its breakpoint: real mode, behind a load of SS, over the
 // end of a page.
 TEST_P(Debugger, StopsAtInstructionsThatRunAlone) {

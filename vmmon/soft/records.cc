@@ -109,6 +109,9 @@ void VCPU::SetRegisters(const kvm_regs& regs) {
     }
     cpu_.RIP() = regs.rip;
     cpu_.SetRFlags(regs.rflags);
+    if ((regs.rflags & kRF) != 0) {
+        ResumeAtBreakpoint(cpu_);
+    }
     registersSet_ = true;
 }
 

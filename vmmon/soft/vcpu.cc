@@ -151,8 +151,10 @@ void VCPU::StepForDebugger(Executing* executing) {
         return;
     }
     cpu_.halted = false;
-    Blocks::Step(cpu_);
-    cpu_.debugging.stepped = true;
+    if (cpu_.debugging.executed == 0 || !MeetsBreakpoint(cpu_)) {
+        Blocks::Step(cpu_);
+        cpu_.debugging.stepped = true;
+    }
 }
 
 // 0 when guest code is left for what the run record says.

@@ -71,6 +71,42 @@ TEST_F(DiskDigest, GivesTheHashOfABlockUntilTheDiskIsWritten) {
     EXPECT_TRUE(Holds("base.vuvu", image_));
 }
 
+// A process dies while it has the disk open. The next to open it may be a snapshot, for reading.
+TEST_F(DiskDigest, OutlivesAProcessThatDies) {
+    diskLibMiscOptions.locking = false;  // the files are copied as they are then
+    const auto write = [&](const std::string& name, uint32_t seed) {
+        for (int run = 0; run < 2; run++) {  // the second one updates the digest
+            TestDisk disk = Open(name, kReadWrite | OPEN_REPAIR);
+            Scribble(disk.get(), &image_, seed + run);
+            EXPECT_EQ(DiskLib_Sync(disk.get()), DISKLIB_SUCCESS);
+            const Snapshot files = TakeSnapshot();
+            disk.reset();
+            Restore(files);
+        }
+    };
+    const auto makeChild = [&](const std::string& parent, const std::string& name) {
+        const TestDisk disk = Open(parent, kReadOnly | OPEN_REPAIR);
+        DiskLibCreateParam param;
+        ASSERT_EQ(DiskLib_InitChildCreateParam(disk.get(), Path(name), &param), DISKLIB_SUCCESS);
+        ASSERT_EQ(DiskLib_CreateChild(disk.get(), param), DISKLIB_SUCCESS) << name;
+    };
+    MakeBase();
+    ASSERT_EQ(Enable("base.vuvu"), DISKLIB_SUCCESS);
+    write("base.vuvu", 2);
+    makeChild("base.vuvu", "middle.vuvu");
+    write("middle.vuvu", 3);
+    makeChild("middle.vuvu", "top.vuvu");
+    EXPECT_TRUE(Holds("top.vuvu", image_));
+    EXPECT_EQ(Recompute("top.vuvu"), DISKLIB_SUCCESS);
+    EXPECT_EQ(State("top.vuvu"), "complete");
+
+    // One that can't be repaired goes with the next open for writing.
+    WriteFile("top-digest.vuvu", ReadFile("top-digest.vuvu").substr(0, 3000));
+    write("top.vuvu", 4);
+    makeChild("top.vuvu", "last.vuvu");
+    EXPECT_TRUE(Holds("last.vuvu", image_));
+}
+
 TEST_F(DiskDigest, CoversAChainAndLeavesItOnlyByForce) {
     MakeBase();
     CreateChild("base.vuvu", "top.vuvu");

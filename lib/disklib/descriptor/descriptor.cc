@@ -291,6 +291,15 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, uint32_t openFlag
     DescriptorContents& contents = descriptor->contents;
     const std::string directory = DiskLibPathDirectory(descriptor->path);
     const uint32_t flags = params.flags;
+    const auto nameOf = [](const DescriptorExtent& line) {
+        return DescriptorExtractExtentName(line.text).value_or("");
+    };
+    std::set<std::string> writtenNames;
+    for (const DescriptorExtent& line : contents.extents) {
+        if (line.access == ACCESS_RW) {
+            writtenNames.insert(nameOf(line));
+        }
+    }
     std::set<std::string> names;
     for (DescriptorExtent& line : contents.extents) {
         const auto index = static_cast<int>(extents->size());
@@ -303,12 +312,14 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, uint32_t openFlag
         if (line.size > kMaxSectors - params.startSector) {
             return DISKLIB_INVALIDDISK;
         }
-        // Several extents may be parts of one file. The first of them has its lock.
-        const bool isFirst =
-            names.insert(DescriptorExtractExtentName(line.text).value_or("")).second;
-        params.flags = isFirst ? flags : flags & ~OPEN_LOCK;
+        // Several extents may be parts of one file. The first of them has its lock. A file that is
+        // only read may be others' as well, or not ours to write.
+        const std::string name = nameOf(line);
+        const uint32_t readOnly = writtenNames.contains(name) ? 0 : uint32_t{OPEN_RDONLY};
+        const bool isFirst = names.insert(name).second;
+        params.flags = (isFirst ? flags : flags & ~OPEN_LOCK) | readOnly;
         std::unique_ptr<DiskExtent> opened;
-        DiskLibError error = LockExtentFile(descriptor, line.text, directory, openFlags);
+        DiskLibError error = LockExtentFile(descriptor, line.text, directory, openFlags | readOnly);
         if (!DiskLib_Failed(error)) {
             error = DescriptorOpenExtent(line, params, directory, &opened);
         }

@@ -10,6 +10,7 @@
 #include "lib/disklib/create/childDisk.h"
 #include "lib/disklib/databaseNames.h"
 #include "lib/disklib/diskHandle.h"
+#include "lib/disklib/diskRepair.h"
 #include "lib/disklib/jobs/unlink.h"
 #include "lib/disklib/sectorBuffer.h"
 #include "lib/disklib/tracking/digestInt.h"
@@ -236,11 +237,15 @@ thread_local bool openingDigest = false;
 
 DigestLibError OpenDigest(DigestLibFile* digest, bool deferred) {
     constexpr char kFunction[] = "DigestLib_FileOpen";
-    const DiskLibError error = DiskLibOpenInt(digest->path, digest->flags, nullptr, &digest->disk);
+    // A process may have died while it had the digest open.
+    const DiskLibError error =
+        DiskLibOpenWithRepair(digest->path, digest->flags, nullptr, &digest->disk);
     if (DiskLib_Failed(error)) {
         Log("DIGESTLIB-FILE : %s: could not open digest disk '%s': %s (%d).\n", kFunction,
             digest->path.c_str(), DiskLib_Err2String(error), error);
-        if (error != DISKLIB_FILENOTFOUND) {
+        // Without its digest the disk loses nothing, but with a damaged one it can't get children.
+        if (error != DISKLIB_FILENOTFOUND && error != DISKLIB_NEEDSREPAIR &&
+            error != DISKLIB_INVALIDDISK) {
             return DIGEST_FAILED;
         }
         Log("DIGESTLIB-FILE :%s : digest disk '%s' not present.\n", kFunction,

@@ -23,6 +23,7 @@
 namespace scriptTest {
 
 inline thread_local VpThreadCtx* currentContext = nullptr;
+inline int watched = 0;  // places in the guest
 inline int unloadRequests = 0;
 
 // A stream whose text can be read at any time.
@@ -132,6 +133,8 @@ uint64_t VpEnvTime() {
     return static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch().count());
 }
 uint64_t VpEnvTSCHz() { return 2'000'000'000; }
+bool VpEnvWatchGuest(const VpDynamicProbe&) { return ++scriptTest::watched <= 4; }
+void VpEnvForgetGuest() { scriptTest::watched = 0; }
 void VpEnvRequestUnload() { scriptTest::unloadRequests++; }
 std::optional<VpDomSyms::Symbol> VpEnvSymbol(VpDomain, uint64_t address) {
     if (address < 0x1000) {

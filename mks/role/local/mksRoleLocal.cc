@@ -183,6 +183,7 @@ bool MKSRole_GetSVGACaps(SVGA3dCaps* caps) { return SVGA3dCaps_GetGuestRecord(ca
 void MKSRole_PrepareFrame() {
     SVGA_PrepareFrame();
     VGA_PrepareFrame();
+    PCIPlugin_PrepareFrame();
 }
 
 void MKSRole_SkipFrame() {
@@ -191,6 +192,7 @@ void MKSRole_SkipFrame() {
 }
 
 void MKSRole_BeforeRendererChange() {
+    PCIPlugin_BeforeRendererChange();
     VGA_BeforeRendererChange();
     SVGA_BeforeRendererChange();
 }

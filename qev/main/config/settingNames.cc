@@ -119,11 +119,25 @@ std::string_view WithoutNumbers(std::string_view name) {
     return name.substr(0, last == name.npos ? 0 : last + 1);
 }
 
-// Ports that aren't in the table of adapters.
+// Ports that aren't in the table of adapters. The firmware places no further ones.
 constexpr struct {
     std::string_view name;
     int count;
-} kPorts[] = {{"floppy", 2}, {"parallel", 3}, {"serial", 32}};
+} kPorts[] = {{"floppy", 2}, {"parallel", 3}, {"serial", 4}};
+
+// Settings that turn on what the machine of this system hasn't got.
+constexpr struct {
+    std::string_view name;
+    const char* lacking;
+} kLacking[] = {
+    {"guestIntegrity.enable", "guest integrity"},
+    {"vvtd.enable", "virtual IOMMU"},
+    {"chipset.useAcpiBattery", "battery"},
+    {"chipset.useApmBattery", "battery"},
+    {"chipset.useHotButtons", "hot buttons"},
+    {"RemoteDisplay.vnc.webSocket.port", "WebSocket for viewers"},
+    {"RemoteDisplay.vnc.quarnSocket.port", "quarnSocket for viewers"},
+};
 
 // The owner of a device's settings: "ethernet0", "serial1", or "sata0:0", which is on an adapter.
 struct Place {
@@ -276,6 +290,23 @@ std::string FindMissingAdapter(const Place& place) {
     return ConfigDB_GetBool(false, "%s.present", adapter.c_str()) ? std::string() : adapter;
 }
 
+// What the setting asks for in vain; null: nothing.
+const char* FindLacking(std::string_view name, std::string_view value) {
+    if (value.empty() || value == "0" || StrUtil_EqualsNoCase(value, "FALSE")) {
+        return nullptr;
+    }
+    const auto row = std::ranges::find_if(
+        kLacking, [name](const auto& lacking) { return StrUtil_EqualsNoCase(lacking.name, name); });
+    return row != std::end(kLacking) ? row->lacking : nullptr;
+}
+
+bool IsWithoutUse(std::string_view name) {
+    bool found = false;
+    ForEachLine(settingsWithoutUse,
+                [&](std::string_view unused) { found |= StrUtil_EqualsNoCase(unused, name); });
+    return found;
+}
+
 std::string Explain(const Names& names, const std::string& name) {
     std::string reason;
     for (const std::string& suggestion : names.Suggest(name)) {
@@ -300,11 +331,15 @@ std::vector<SettingComplaint> SettingNames_Check() {
         }
     };
     ConfigDB_IterateDictionary(
-        [&](const std::string& name, const std::string&, int) {
+        [&](const std::string& name, const std::string& value, int) {
             const std::string owner = name.substr(0, name.find('.'));
             const std::optional<Place> place = ParsePlace(owner);
             if (place && !Exists(*place)) {
                 complain(owner, "is no place for a device");
+            } else if (const char* const lacking = FindLacking(name, value)) {
+                complain(name, std::string("asks in vain: there is no ") + lacking);
+            } else if (IsWithoutUse(name)) {
+                complain(name, "isn't used");
             } else if (!names.Know(name)) {
                 complain(name, Explain(names, name));
             } else if (place && StrUtil_EndsWith(name, ".present") &&

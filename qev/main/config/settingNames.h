@@ -18,14 +18,17 @@ struct SettingComplaint {
 
 bool SettingNames_IsKnown(std::string_view name);
 
-// What is wrong with the names in the machine's file: unknown ones, places that don't exist, and
-// devices on adapters that the machine lacks. In the order of the file.
+// What is wrong with the names in the machine's file: unknown and unused ones, those that ask for
+// what this system lacks, places that don't exist, and devices on adapters that the machine lacks.
+// In the order of the file.
 std::vector<SettingComplaint> SettingNames_Check();
 
 // Tells the user of them in one message, for which the power-on doesn't wait.
 void SettingNames_Warn();
 
 // What the build has collected, each text with a newline behind it: all that can be names, parts of
-// names or their formats, and the single words among them that are names for sure.
+// names or their formats, the single words among them that are names for sure, and names that are
+// read but never used.
 extern const char settingTexts[];
 extern const char settingWords[];
+extern const char settingsWithoutUse[];

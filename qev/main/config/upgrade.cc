@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lib/config/cfgView.h"
+#include "lib/file/file.h"
 #include "lib/hwversion/hwversion.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/lock/userLock.h"
@@ -114,6 +115,33 @@ void UpgradeRunScheduled(bool softPowerOff) {
 
 // --- Whether the machine can be upgraded ---
 
+// Disks of earlier versions have modes that this program lacks, and some have their latest changes
+// in redo logs that only such a mode would find. A machine whose saved state is about to be
+// restored is left as it was saved, until it starts anew.
+bool ConvertConfigFile(MsgList* messages) {
+    const std::optional<CheckpointStateFile> state = Checkpoint_FindVMStateFile();
+    if (ConfigDB_CompareConfigVersion(kConfigVersion) >= 0 || Migrate_IsDestination() ||
+        (state && File_Exists(state->path))) {
+        return true;
+    }
+    const RecLockScope lock(VM_GetLock());
+    const DictionaryPtr config = ConfigDB_CloneConfig();
+    const bool hadNoUSB = ConfigDB_NotSet("usb.present");
+    if (config != nullptr && UpgradeVM_ConvertConfig(ConfigDB_GetConfigFilePath().value_or(""),
+                                                     config.get(), kConfigVersion)) {
+        if (hadNoUSB) {  // nor does it need an adapter that this program would warn about
+            Dictionary_Unset(config.get(), "usb.present");
+        }
+        if (ConfigDB_ReplaceConfig(config.get())) {
+            return true;
+        }
+    }
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.upgrade.configVersion)The virtual machine's file is of an earlier "
+                   "version, and it or its disks could not be converted.\n");
+    return false;
+}
+
 // Whether this program runs the machine as it is.
 bool UpgradeCheckCurrentVersion(MsgList* messages) {
     if (ConfigDB_NotSet("virtualHW.version")) {
@@ -135,10 +163,6 @@ bool UpgradeCheckCurrentVersion(MsgList* messages) {
                        ProductState_GetName(), ProductState_GetName());
         Log("UPGRADE: Unsupported hardware version: %d\n", version);
         return false;
-    }
-    if (ConfigDB_CompareConfigVersion(kConfigVersion) < 0) {
-        ConfigDB_SetConfigVersion(kConfigVersion);
-        WriteConfig();
     }
     if (version > kNewestVersion) {
         Panic("Unable to load future VM version, %d.\n", version);
@@ -245,7 +269,7 @@ constexpr DeviceOps kDeviceOps = {
 bool Upgrade_PowerOn() {
     powerOffKind = PowerOffKind::None;
     MsgList messages;
-    if (!UpgradeCheckCurrentVersion(&messages)) {
+    if (!UpgradeCheckCurrentVersion(&messages) || !ConvertConfigFile(&messages)) {
         Msg_AppendMsgList(messages);
         return false;
     }

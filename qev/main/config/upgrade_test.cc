@@ -116,6 +116,45 @@ TEST_F(Upgrade, RefusesVersionsThatAreTooOldOrTooNew) {
     }
 }
 
+// The latest changes of such a disk are in its redo log.
+TEST_F(Upgrade, ConvertsFilesOfEarlierVersions) {
+    const TestDirectory directory;
+    for (const char* name : {"state", "disk.redo"}) {
+        std::ofstream(directory.Path(name)) << "x";
+    }
+    const struct {
+        const char* what;
+        int32_t configVersion;
+        std::string config;
+        bool expected;
+        int32_t versionAfter;
+        std::string fileName;
+    } kCases[] = {
+        {"undoable", 7, "ide0:0.mode = undoable\n", true, 8, directory.Path("disk.redo")},
+        {"suspended", 7,
+         "ide0:0.mode = undoable\ncheckpoint.vmState = \"" + directory.Path("state") + "\"\n", true,
+         7, "disk"},
+        {"persistent", 7, "", true, 8, "disk"},
+        {"a mode that nobody knows", 6, "ide0:0.mode = odd\n", false, 6, "disk"},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.what);
+        Configure(std::string(kVersion10) +
+                  "ide0:0.present = TRUE\nide0:0.fileName = disk\n"
+                  "ide0:0.redo = \"" +
+                  directory.Path("disk.redo") + "\"\n" + row.config);
+        ConfigDB_SetInt32(row.configVersion, "config.version");
+        EXPECT_EQ(PowerOnModule("Upgrade"), row.expected);
+        EXPECT_EQ(IdsOf(Msg_TakeList()).empty(), row.expected);
+        EXPECT_EQ(ConfigDB_GetInt32(0, "config.version"), row.versionAfter);
+        EXPECT_EQ(ConfigDB_GetString("", "ide0:0.fileName"), row.fileName);
+        EXPECT_THAT(SavedConfig(), HasSubstr(row.fileName));
+        EXPECT_EQ(Version(), 10);
+        PowerOff();
+        theCurrentVM = new VM;
+    }
+}
+
 TEST_F(Upgrade, UpgradesOnRequestAndClearsTheSchedule) {
     const struct {
         const char* what;

@@ -6,6 +6,8 @@
 //     NAME.autodetect                   may find nothing to connect to
 //     NAME.allowGuestConnectionControl  the guest may connect and disconnect it (TRUE)
 //     NAME.migrateConnect               "connect" or "disconnect" when a clone arrives
+#include "qev/main/device/deviceConnect.h"
+
 #include <strings.h>
 
 #include <algorithm>
@@ -82,9 +84,10 @@ void PostErrorReport(void* data) {
 }
 
 // The user sees it from the poll loop: the caller may hold locks or run on a virtual CPU.
-void ScheduleErrorReport(ConnectError error, const Device* device) {
+void ScheduleErrorReport(ConnectError error, const Device* device, MsgList* messages) {
     auto report =
         std::make_unique<ErrorReport>(ErrorReport{error, device->name, Devices_TakeMessages()});
+    MsgList_AppendList(messages, MsgList(report->messages));
     VERIFY(Poll_Callback(PollMaskMain, 0, PostErrorReport, report.release(), PollRTime, 0,
                          nullptr) == PollSuccess);
 }
@@ -311,7 +314,7 @@ MsgList Devices_TakeMessages() {
 
 void Devices_NoteChanged() { devicesChanged = true; }
 
-DeviceConnectResult Device_Connect(Device* device, bool on) {
+DeviceConnectResult Device_ConnectExplained(Device* device, bool on, MsgList* messages) {
     if (device == nullptr) {
         return DEVICE_CONNECT_NOT_CONNECTABLE;
     }
@@ -326,7 +329,7 @@ DeviceConnectResult Device_Connect(Device* device, bool on) {
         }
     }
     if (on && !PolicyQEV_IsDeviceAllowed(device->name)) {
-        ScheduleErrorReport(ConnectError::Policy, device);
+        ScheduleErrorReport(ConnectError::Policy, device, messages);
         return DEVICE_CONNECT_BLOCKED;
     }
     if (on && IsClientDevice(device)) {
@@ -339,11 +342,17 @@ DeviceConnectResult Device_Connect(Device* device, bool on) {
     }
     if (result == DEVICE_CONNECT_DONE) {
         DeviceSetConnected(device, on);
-    } else if (result != DEVICE_CONNECT_LATER &&
-               !(on && ConfigDB_GetBool(false, "%s.autodetect", name) && !Msg_HasPending())) {
-        ScheduleErrorReport(on ? ConnectError::Connect : ConnectError::Disconnect, device);
+    } else if (result == DEVICE_CONNECT_LATER) {
+        MsgList_AppendList(messages, Devices_TakeMessages());
+    } else if (!(on && ConfigDB_GetBool(false, "%s.autodetect", name) && !Msg_HasPending())) {
+        ScheduleErrorReport(on ? ConnectError::Connect : ConnectError::Disconnect, device,
+                            messages);
     }
     return result;
+}
+
+DeviceConnectResult Device_Connect(Device* device, bool on) {
+    return Device_ConnectExplained(device, on, nullptr);
 }
 
 DeviceConnectResult Device_ConnectByName(const std::string& name, bool on) {

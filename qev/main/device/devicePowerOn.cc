@@ -38,11 +38,16 @@ bool IsPresent(const AdapterClass& row, int number) {
            ConfigDB_GetBool(false, "%s.present", AdapterTable_InstanceName(row, number).c_str());
 }
 
+// Old chipsets have no PCI Express.
+bool ChipsetTakes(const AdapterInstance& adapter) {
+    return (adapter.flags & ADAPTER_SLOT_PCIE) == 0 ||
+           (Chipset_GetVersion() & CHIPSET_HOTPLUG) != 0;
+}
+
 enum class Presence { Present, Absent, All };
 
 // The adapters that the chipset can take, in the order of the table.
 std::vector<AdapterInstance> ListAdapters(Presence presence) {
-    const bool hotPlugChipset = (Chipset_GetVersion() & CHIPSET_HOTPLUG) != 0;
     std::vector<AdapterInstance> adapters;
     for (const AdapterClass& row : adapterTable) {
         for (int number = 0; number < row.maxInstances; number++) {
@@ -51,7 +56,7 @@ std::vector<AdapterInstance> ListAdapters(Presence presence) {
                 continue;
             }
             AdapterInstance adapter = Devices_DescribeAdapter(row, number, nullptr);
-            if ((adapter.flags & ADAPTER_SLOT_PCIE) == 0 || hotPlugChipset) {
+            if (ChipsetTakes(adapter)) {
                 adapters.push_back(std::move(adapter));
             }
         }
@@ -92,6 +97,32 @@ void RemoveStaleSlots(Presence presence) {
 
 // --- Creating ---
 
+const char* KindOf(const AdapterInstance& adapter) {
+    return adapter.type != nullptr ? adapter.type->name : adapter.row->name;
+}
+
+// Tells the user of adapters that the machine is too old for.
+void ReportTooNew() {
+    for (const AdapterClass& row : adapterTable) {
+        for (int number = 0; number < row.maxInstances; number++) {
+            const AdapterInstance adapter = Devices_DescribeAdapter(row, number, nullptr);
+            if (ChipsetTakes(adapter) ||
+                !ConfigDB_GetBool(false, "%s.present", adapter.name.c_str())) {
+                continue;
+            }
+            const int32_t needed = std::max(
+                row.minHWVersion, adapter.type != nullptr ? adapter.type->minHWVersion : 0);
+            Msg_AppendAndPost(
+                MsgSeverity::Warning,
+                "@&!*@*@(msg.devicePowerOn.tooNew)The virtual machine runs without \"%s\": devices "
+                "of the type \"%s\" need at least virtualHW.version = \"%d\", and this virtual "
+                "machine has \"%d\".\n",
+                adapter.name.c_str(), KindOf(adapter), needed,
+                ConfigDB_GetInt32(1, "virtualHW.version"));
+        }
+    }
+}
+
 bool RefuseType(const AdapterInstance& adapter) {
     const std::string type = DevicesGetSetting(nullptr, "", "%s.virtualDev", adapter.name.c_str());
     Warning("Devices: %s is not valid device type for %s.\n", type.c_str(), adapter.name.c_str());
@@ -125,7 +156,7 @@ bool Create(const AdapterInstance& adapter) {
     const AdapterFunctions* functions =
         adapter.type != nullptr ? adapter.type->functions : adapter.row->functions;
     if (functions == nullptr) {
-        const char* const kind = adapter.type != nullptr ? adapter.type->name : adapter.row->name;
+        const char* const kind = KindOf(adapter);
         Log("Devices: %s is left out: this build has no %s.\n", adapter.name.c_str(), kind);
         // Only of what was asked for: some adapters are there by default.
         if (ConfigDB_GetBool(false, "%s.present", adapter.name.c_str())) {
@@ -176,6 +207,9 @@ bool CreateByType() {
             if (adapter.row == &row && adapter.type == nullptr) {
                 Log("%s: Adapter %s was not created - unknown virtual device type.\n",
                     "DevicesForEachDeviceHW4", adapter.name.c_str());
+                Devices_ReportLeftOut(
+                    adapter.name,
+                    DevicesGetSetting(nullptr, "", "%s.virtualDev", adapter.name.c_str()).c_str());
             }
         }
     }
@@ -195,6 +229,7 @@ bool DevicesForEachDeviceHW4() {
         return false;
     }
     RemoveStaleSlots(persistent ? Presence::Absent : Presence::All);
+    ReportTooNew();
     if (!persistent) {
         return CreateByType();
     }

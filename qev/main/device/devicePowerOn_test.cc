@@ -205,8 +205,12 @@ TEST_F(DevicePowerOn, OldMachinesKeepNoSlots) {
     Configure(
         "virtualHW.version = 4\nethernet0.present = TRUE\nethernet0.virtualDev = e1000\n"
         "ethernet1.present = TRUE\nethernet1.pciSlotNumber = 17\nscsi0.present = TRUE\n"
-        "scsi0.virtualDev = foo\n");
+        "scsi0.virtualDev = foo\nscsi1.present = TRUE\nscsi1.virtualDev = pvscsi\n"
+        "nvme0.present = TRUE\n");
+    chipset = 0;
     ASSERT_TRUE(PowerOn());
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.devicePowerOn.tooNew", "msg.devicePowerOn.tooNew",
+                                          "msg.devicePowerOn.leftOut"));
     EXPECT_THAT(created, ElementsAre("ethernet1", "ethernet0"));
     EXPECT_THAT(SavedConfig(), Not(HasSubstr("pciSlotNumber")));
     EXPECT_THAT(TakeLog(), HasSubstr("Adapter scsi0 was not created - unknown virtual device"));

@@ -5,6 +5,7 @@
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/main/qev.h"
 #include "qev/main/vui.h"
+#include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/zorad/zorad.h"
 
@@ -64,6 +65,13 @@ void QEVVmdbCbVmMsgEventInputChoice(void*, std::span<const VmdbUpdate> updates) 
     }
 }
 
+// Commands that clients know of other servers of such a tree. Nothing here carries them out, and
+// their clients wait for an answer.
+void QEVVmdbCbNotImplemented(void*, std::span<const VmdbUpdate> updates) {
+    QEVVmdb_ForEachCommand(updates,
+                           [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_NOT_IMPLEMENTED; });
+}
+
 constexpr CallbackRow kEarly[] = {
     {"qev/execState/new", kRequest, QEVVmdbCbVmQevExecState},
     {"qev/execState/val", VMDB_CB_HOLDABLE, QEVVmdbCbVmQevExecStateVal},
@@ -74,6 +82,14 @@ constexpr CallbackRow kOutOfBand[] = {
     {"/db/connection", VMDB_CB_SUBTREE, QEVVmdbCbDbConnection},
     {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
     {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
+    {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"qev/diskHeatStats/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/vdp/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/vdp/folderRedirection/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"mks/remote/vdp/usbRedirection/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
 };
 
 // The devices that these drive exist while a machine is powered on.

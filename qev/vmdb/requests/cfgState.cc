@@ -58,8 +58,10 @@ constexpr struct {
     {"ideDev", "ide", Indexes::ControllerAndUnit},
     {"scsiDev", "scsi", Indexes::ControllerAndUnit},
     {"sataDev", "sata", Indexes::ControllerAndUnit},
+    {"nvmeDev", "nvme", Indexes::ControllerAndUnit},
     {"scsiCtlr", "scsi", Indexes::One},
     {"sataCtlr", "sata", Indexes::One},
+    {"nvmeCtlr", "nvme", Indexes::One},
     {"nic", "ethernet", Indexes::One},
     {"serial", "serial", Indexes::One},
     {"parallel", "parallel", Indexes::One},
@@ -69,8 +71,9 @@ constexpr struct {
     {"usbCtlr", "usb", Indexes::None},
     {"audio", "sound", Indexes::None},
     {"xhciCtlr", "usb_xhci", Indexes::None},
+    {"floppy", "floppy", Indexes::One},
 };
-constexpr const char* kFixedClasses[] = {"vmi", "RTC", "svga", "mouse", "floppy"};
+constexpr const char* kFixedClasses[] = {"vmi", "RTC", "svga", "mouse"};
 
 VmdbError AddDevice(CfgDevList* list, const std::string& name, const std::string& element,
                     bool present) {
@@ -199,6 +202,26 @@ VmdbError UndoRemoval(VmdbCtx* context, const std::string& name, const std::stri
         Log("Cfg2HP: Could not undo change to remove device %s: %d\n", name.c_str(), undone);
     }
     return undone;
+}
+
+// Floppy drives aren't plugged: a new one waits for the next power-on. One that was only taken out
+// of the settings would be gone after the next resume, without a word to the guest.
+VmdbError TakeFloppyDrivesOut(CfgDevList* now, CfgDevList* wanted) {
+    const auto isFloppy = [](const auto& row) { return row.first.starts_with("floppy"); };
+    for (const auto& [name, device] : now->devices) {
+        const auto found = wanted->devices.find(name);
+        if (name.starts_with("floppy") && device.present && found != wanted->devices.end() &&
+            !found->second.present) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.qevvmdb.floppyRemoval)\"%s\" can't be removed while the virtual "
+                "machine is powered on.\n",
+                name.c_str());
+            return VMDB_BAD_STATE;
+        }
+    }
+    std::erase_if(now->devices, isFloppy);
+    std::erase_if(wanted->devices, isFloppy);
+    return VMDB_SUCCESS;
 }
 
 VmdbError PlanDevices(VmdbCtx* context, const CfgDevList& now, const CfgDevList& wanted,
@@ -440,6 +463,7 @@ VmdbError Plan(VmdbCtx* context, CfgRequest* request) {
     CfgDevList wanted;
     VMDB_TRY(CollectDevices(context, std::string(kVmPath) + "/qev/cfgState/val/", &now));
     VMDB_TRY(CollectDevices(context, request->val, &wanted));
+    VMDB_TRY(TakeFloppyDrivesOut(&now, &wanted));
     VMDB_TRY(PlanProcessorsAndMemory(context, now, wanted, request));
     return PlanDevices(context, now, wanted, &request->actions);
 }
@@ -551,6 +575,9 @@ void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates) {
     if (context != nullptr) {
         const VmdbError error =
             LoggedSetCfgState(__func__, context.get(), request, request + "param/");
+        if (error < 0 && Msg_HasPending()) {
+            QEVVmdb_SetBusyOpError(Msg_TakeText());
+        }
         (void)QEVVmdbEndBusyOp(request, error, error >= 0 || error == VMDB_MESSAGE_SHOWN);
     }
 }

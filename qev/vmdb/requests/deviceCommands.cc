@@ -217,11 +217,13 @@ void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates) {
 void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates) {
     QEVVmdb_ForEachCommand(
         updates, [](VmdbCtx* context, const QEVVmdbCommand& command) -> VmdbError {
-            if (command.name == "ejectCDROM") {
-                uint32_t drive;
-                VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
-                CDROMDevice_EjectHostCDROM(drive);
+            if (command.name != "ejectCDROM") {
+                return VMDB_NOT_IMPLEMENTED;
             }
+            uint32_t drive;
+            VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
+            CDROMDevice_EjectHostCDROM(drive);
+            QEVVmdbCmdSetStatus(context, {});
             return VMDB_SUCCESS;
         });
 }

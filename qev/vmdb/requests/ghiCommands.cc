@@ -420,7 +420,7 @@ VmdbError Run(VmdbCtx* context, const QEVVmdbCommand& command) {
     }
     const auto* const row = std::ranges::find(kCommands, command.name, &GHICommand::name);
     if (row == std::end(kCommands)) {
-        return VMDB_SUCCESS;
+        return VMDB_NOT_IMPLEMENTED;
     }
     std::string message = row->guestCommand;
     if (row->build != nullptr) {

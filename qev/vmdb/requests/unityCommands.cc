@@ -248,9 +248,11 @@ constexpr UnityCommand kCommands[] = {
 VmdbError Run(VmdbCtx* context, const QEVVmdbCommand& command) {
     const auto* const row = std::ranges::find(kCommands, command.name, &UnityCommand::name);
     if (row == std::end(kCommands)) {
-        if (command.name == "requestFullUpdate") {
-            ToolsRequestUnityUpdate(false);
+        if (command.name != "requestFullUpdate") {
+            return VMDB_NOT_IMPLEMENTED;
         }
+        ToolsRequestUnityUpdate(false);
+        QEVVmdbCmdSetStatus(context, {});
         return VMDB_SUCCESS;
     }
     QEVVmdbArguments in(context, command.Argument(""));
