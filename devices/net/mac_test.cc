@@ -46,10 +46,6 @@ std::optional<UUID> UUIDQEV_GetBiosUUID() {
 }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
 bool Checkpoint_IsSuspendResumeActive() { return restarts; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 PollStatus PollQEV_AddVTimeTimer(PollCallbackFn callback, void* data, int64_t delayUs,
                                  MXUserRecLock*) {
     linkTimers.push_back({callback, data, delayUs});

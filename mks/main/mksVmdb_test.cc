@@ -381,11 +381,6 @@ TEST_F(MKSVmdbTest, OverlaysAreCheckedBeforeUse) {
 
 }  // namespace
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
-
 int VmdbOnPoll::AddFdCallback(int, PollCallbackFn callback, void* data, int) {
     watchers.push_back({callback, data});
     return VMDB_SUCCESS;

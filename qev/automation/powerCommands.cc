@@ -20,10 +20,12 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 
 namespace {
 
 int vmAutomationPauseRefCount = 0;
+OperationTicket pausing;             // while that is above 0
 bool softPowerOffRequested = false;  // the guest was asked to end, by a power-off or a suspend
 
 // Adds the type that the configuration names for the operation.
@@ -167,7 +169,7 @@ JolError VMAutomation_SuspendImpl(uint32_t options, const VMSuspendCallbacks& ca
         const std::unique_ptr<Suspend> suspend(static_cast<Suspend*>(clientData));
         const VMSuspendCallbacks& to = suspend->callbacks;
         if (theCurrentVM != nullptr) {
-            Checkpoint_SuspendAfterLazy(to.progress, suspend->data, to.ended, suspend->data);
+            Checkpoint_SuspendEx(0, to.progress, suspend->data, to.ended, suspend->data);
         } else {  // powered off meanwhile
             to.ended(suspend->data, SUSPEND_E_STATE);
         }
@@ -193,9 +195,11 @@ void VMAutomation_PauseVCPUs(bool pause, const char* caller) {
     Log("%s: pause = %s\n", caller, pause ? "TRUE" : "FALSE");
     if (pause) {
         ++vmAutomationPauseRefCount;
+        pausing = Operations_Enter({.operation = Operation::Pause, .spansRestart = true});
         QEV_StopVCPUs(true, caller);
         return;
     }
+    pausing = {};
     for (; vmAutomationPauseRefCount > 0; --vmAutomationPauseRefCount) {
         QEV_StopVCPUs(false, caller);
     }
@@ -204,9 +208,12 @@ void VMAutomation_PauseVCPUs(bool pause, const char* caller) {
 bool VMAutomation_IsPaused() { return vmAutomationPauseRefCount > 0; }
 
 void VMAutomation_InitPause() {
+    const bool staysPaused = theCurrentVM->restartPending && VMAutomation_IsPaused();
     vmAutomationPauseRefCount = 0;
-    if (qevState.startPaused) {
+    pausing = {};
+    if (staysPaused || qevState.startPaused) {
         vmAutomationPauseRefCount = 1;
+        pausing = Operations_Enter({.operation = Operation::Pause, .spansRestart = true});
         QEV_StopVCPUs(true, "VMAutomation_EarlyPowerOn");
     }
 }

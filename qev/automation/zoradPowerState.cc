@@ -141,6 +141,7 @@ void ZoradPowerState_InitiateSuspend(Device* device, const ZoradRequest& request
     JolError error = JOL_E_OBJECT_IS_BUSY;
     if (suspendContext == nullptr) {
         suspendContext = new SuspendContext{request};
+        ZoradRequest_OutliveRestart(request);
         bool soft = false;
         error = VMAutomation_SuspendImpl(
             OptionsFor(type, PowerState_GetFields(device)->powerTypeForSuspend), kSuspendCallbacks,

@@ -32,10 +32,6 @@ uint64_t Hostinfo_MonotonicTimeNS() {
     return (static_cast<uint64_t>(now.tv_sec) + skippedSeconds) * 1'000'000'000 +
            static_cast<uint64_t>(now.tv_nsec);
 }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 
 namespace {
 

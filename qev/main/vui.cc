@@ -22,6 +22,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/userMessages.h"
 #include "qev/zorad/zoradTransport.h"
 #include "vmcore/monitorLoop.h"
@@ -130,6 +131,24 @@ void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
     }
 }
 
+// Operations wait for the user's answer.
+class OpenQuestion {
+  public:
+    explicit OpenQuestion(bool isNews) : isNews_(isNews) { Note(true); }
+    ~OpenQuestion() { Note(false); }
+    OpenQuestion(const OpenQuestion&) = delete;
+    OpenQuestion& operator=(const OpenQuestion&) = delete;
+
+  private:
+    void Note(bool open) const {
+        if (!isNews_) {
+            Operations_NoteQuestion(open);
+        }
+    }
+
+    const bool isNews_;
+};
+
 // How long dialogs wait for an answer before they take their default.
 class Timeouts {
   public:
@@ -214,6 +233,7 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
         Warning("Too many concurrent dialogs.\n");
         return defaultAnswer;
     }
+    const OpenQuestion question(isNews);
     VMAutomation_OpenUIDialog(true);
     ShowDialog(type, detail, messages, buttons, dialog.id);
     const Timeouts timeouts;
@@ -301,6 +321,7 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     }
     ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
     const std::string text = Msg_ListToString(messages);
+    const OpenQuestion question(false);
     while (IsPending(dialog)) {
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {

@@ -32,6 +32,7 @@
 #include "qev/main/vui.h"
 #include "qev/migrate/migrateHosted.h"
 #include "qev/migrate/migrateInt.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "vmcore/memory/busMem.h"
 
@@ -57,6 +58,8 @@ struct Record {
     int statusMessage = 0;
     int percent = 0;
     int32_t diskRetries = 0;  // after a failure
+    OperationTicket ticket;   // of the source once others have made way, and of the destination
+    uint32_t worldId = 0;     // of the destination, as its client says
     bool isStopped = false;   // the source has stopped the guest
     bool cleanupDeferred = false;
 };
@@ -225,7 +228,8 @@ void Cleanup() {
         Msg_SetCallbacks(*record.callbacks);
     }
     SetState(MigrateState::None);
-    const Record ended = std::exchange(record, {});
+    Record ended = std::exchange(record, {});
+    ended.ticket.Answer([] {});  // the owner has its own answer
     if (ended.owner) {
         if (ended.failure) {
             Zorad_ReplyError(ended.owner, *ended.failure);
@@ -382,6 +386,16 @@ void OnSourceStunned(void*, int result) {
     }
 }
 
+// Another operation goes first.
+void EndForOthers(OperationStop) {
+    if (theCurrentVM->runState == VM_RUNNING && (record.state == MigrateState::SourcePrepared ||
+                                                 record.state == MigrateState::SourceStarted)) {
+        Migrate_SetFailureMsgList(
+            MsgList_Create("@&!*@*@(msg.migrate.suspended)The migration stopped because the "
+                           "virtual machine is being suspended.\n"));
+    }
+}
+
 void OnConnected(const char* error) {
     if (error != nullptr) {
         Migrate_SetFailureMsgList(
@@ -391,7 +405,6 @@ void OnConnected(const char* error) {
         return;
     }
     Log("Migrate: Preparing to suspend.\n");
-    Poll_CallbackRemoveRTime(StartExpired, nullptr, false);
     SetState(MigrateState::SourceStunning);
     const uint32_t seconds = record.spec.maxSwitchoverSeconds;
     Log("Migrate: VM starting stun, waiting %d seconds for go/no-go message.\n",
@@ -399,6 +412,13 @@ void OnConnected(const char* error) {
     MigrateHosted_SetDeadline(static_cast<int64_t>(Hostinfo_MonotonicTimeNS() / 1000) +
                               seconds * kUsPerSecond);
     CheckpointStun(CHECKPOINT_OPERATION_MIGRATION, CHECKPOINT_STUN_RETRY, OnSourceStunned, nullptr);
+}
+
+// When the client has asked for it, and no other operation needs the machine any more.
+void ConnectWhenFree() {
+    if (record.state == MigrateState::SourceStarted && record.ticket) {
+        MigrateHosted_Connect(record.spec, record.worldId, OnConnected);
+    }
 }
 
 // ---- The destination ---------------------------------------------------------------------------
@@ -505,19 +525,6 @@ bool Receive() {
     return MigrateWaitForData();
 }
 
-// A snapshot or suspend in between would save a machine that is about to leave.
-bool MayStun(CheckpointOperation operation) {
-    if (!Migrate_InProgress() || operation == CHECKPOINT_OPERATION_MIGRATION ||
-        operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
-        operation == CHECKPOINT_OPERATION_RESET) {
-        return true;
-    }
-    Msg_AppendFormatted(
-        "@&!*@*@(msg.migrate.notify.error)The virtual machine cannot be quiesced while a migration "
-        "is in progress.\n");
-    return false;
-}
-
 // Memory that the scheduler wants to have before the guest runs.
 void MigrateBusMemPrealloc() {
     enum : uint8_t { kPowerOn = 1, kResume = 2, kLiveMigration = 4 };
@@ -551,7 +558,6 @@ bool Migrate_PowerOn() {
         return false;
     }
     MigrateModule_Register();
-    Checkpoint_AddStunNotifier(MayStun);
     MigrateBusMemPrealloc();
     if (!Migrate_IsDestination()) {
         Zorad_SetMigrateReady(true, false);
@@ -587,6 +593,9 @@ bool Migrate_PrepareSource(const std::string& hostUUID, const std::vector<uint8_
             RoleName(), static_cast<int>(record.state));
         return false;
     }
+    if (Operations_IsRefused(Operation::Move)) {
+        return false;
+    }
     MsgList objections;
     if (Checkpoint_PreCheck(&objections) != CHECKPOINT_DONE) {
         MsgList_Log(objections);
@@ -607,6 +616,16 @@ bool Migrate_PrepareSource(const std::string& hostUUID, const std::vector<uint8_
         Log("Migrate: Failed to register to timeout callback.\n");
     }
     MigrateHostLog(HostlogState::Emigrating);
+    Operations_Request(
+        {.operation = Operation::Move,
+         .begin =
+             [](OperationTicket ticket) {
+                 record.ticket = std::move(ticket);
+                 ConnectWhenFree();
+             },
+         .stop = EndForOthers,
+         .isWanted =
+             [id = spec->migrationId] { return record.spec.migrationId == id && !IsFinished(); }});
     return true;
 }
 
@@ -634,6 +653,7 @@ void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
     SnapshotQEV_SetPowerOffActionEnabled(false);
     MigrateSetInfo(MigrateState::DestPrepared, *spec, hostUUID);
     record.owner = request;
+    record.ticket = Operations_Enter({.operation = Operation::Move});
     record.statusMessage = VUI_AddStatusMessage(
         "@&!*@*@(msg.checkpoint.migration.waitForDataDest)Migrating from <%s>, %ld...",
         MigrateSpec_AddressText(spec->source).c_str(), static_cast<long>(spec->migrationId));
@@ -662,15 +682,11 @@ void Migrate_Start(const ZoradRequest& request, uint64_t migrationId, uint32_t w
                                     migrationId));
     }
     record.owner = request;
+    record.worldId = worldId;
+    Poll_CallbackRemoveRTime(StartExpired, nullptr, false);
     SetState(MigrateState::SourceStarted);
     Migrate_ShowProgress(0);
-    // The guest still runs while the memory of a snapshot is saved.
-    Checkpoint_AwaitLazy([migrationId, worldId] {
-        if (record.state == MigrateState::SourceStarted &&
-            record.spec.migrationId == migrationId) {  // else it has been cancelled
-            MigrateHosted_Connect(record.spec, worldId, OnConnected);
-        }
-    });
+    ConnectWhenFree();
 }
 
 void Migrate_AttachPending(const ZoradRequest& request, uint64_t migrationId) {

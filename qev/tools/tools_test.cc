@@ -38,10 +38,6 @@ int32_t VMCIDevice_CreateDatagramHandle(uint32_t resource, VMCIDatagramFn handle
     return VMCI_SUCCESS;
 }
 int32_t VMCIDevice_DestroyDatagramHandle(VMCIHandle) { return VMCI_SUCCESS; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 std::string cacheDirectory;
 void ToolsVersion_SetHostManifestCacheDir(const std::string& directory) {
     cacheDirectory = directory;

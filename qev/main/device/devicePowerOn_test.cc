@@ -63,6 +63,7 @@ class DevicePowerOn : public machineTest::Machine {
     static bool PowerOn() { return PowerOnModule("DevicePowerOn"); }
     // Suspended and resumed: what is queued is done by the new power-on.
     void Resume() {
+        theCurrentVM->restartPending = true;
         PowerOff();
         theCurrentVM = new VM;
         created.clear();

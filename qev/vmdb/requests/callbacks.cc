@@ -1,9 +1,12 @@
 #include "qev/vmdb/requests/callbacks.h"
 
+#include <utility>
+
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/main/qev.h"
+#include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -82,6 +85,7 @@ constexpr CallbackRow kOutOfBand[] = {
     {"/db/connection", VMDB_CB_SUBTREE, QEVVmdbCbDbConnection},
     {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
     {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
+    {"qev/execState/new", VMDB_CB_UPDATES, QEVVmdbCbExecStateOvertakes},
     {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
@@ -144,9 +148,15 @@ void RenewCfgRequest(VmdbCtx* context) {
     }
 }
 
+bool heldForRestart = false;
+
 bool QEVVmdbRegisterCallbacksPowerOn() {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
     QEVVmdbForgetStun();
+    if (std::exchange(heldForRestart, false)) {
+        Vmdb_HoldCallbacks(context, VmdbHold::Release);
+        return true;
+    }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
     QEVVmdb_Require(__func__, Register(context, kMain));
     RenewCfgRequest(context);
@@ -155,6 +165,11 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
 
 void QEVVmdbRegisterCallbacksPowerOff(Device*) {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
+    if (theCurrentVM->restartPending) {  // what clients write meanwhile waits for the next machine
+        heldForRestart = true;
+        Vmdb_HoldCallbacks(context, VmdbHold::Hold);
+        return QEVVmdbSettleHotPlug();
+    }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
     for (const CallbackRow& row : kMain) {
         QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler));

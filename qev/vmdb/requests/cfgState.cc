@@ -305,6 +305,10 @@ std::vector<HotPlugActions> plannedActions;
 
 void Run(const HotPlugActions& actions) {
     const bool inBatch = Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN) == HOTPLUG_DONE;
+    std::optional<HotPlugOutsideBatch> outside;
+    if (!inBatch) {
+        outside.emplace();
+    }
     if (actions.numVCPUs) {
         VCPUHotPlug_Request(*actions.numVCPUs, QEVVmdbCPUHotPlugDone, nullptr);
     }

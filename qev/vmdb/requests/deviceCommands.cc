@@ -61,6 +61,7 @@ VmdbError ReadOptions(VmdbCtx* context, const QEVVmdbCommand& command, Dictionar
 }
 
 VmdbError RunHotPlugCmd(VmdbCtx* context, const QEVVmdbCommand& command) {
+    const HotPlugOutsideBatch outside;
     const auto element = [&] { return new std::string(command.Element()); };
     if (command.name == "vcpu") {
         int32_t count;
