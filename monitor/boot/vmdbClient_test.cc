@@ -475,6 +475,11 @@ TEST(VmdbClient, TakesSnapshots) {
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "1");
     EXPECT_EQ(take("c", "1"), "3");
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "0");
+    EXPECT_TRUE(client.Await("snapshot/current", "/far/m/snapshot/tree/#3/"));
+    EXPECT_EQ(client.Get("snapshot/tree/#2/displayName"), "b");
+    EXPECT_EQ(client.Get("snapshot/tree/#2/type"), "poweredOn");
+    EXPECT_EQ(client.Get("snapshot/tree/#2/parent"), "/far/m/snapshot/tree/#1/");
+    EXPECT_EQ(client.Get("snapshot/tree/#2/firstChild"), "/far/m/snapshot/tree/#3/");
     EXPECT_EQ(command("stun", {}), "done");
     EXPECT_EQ(command("consolidate", {}), "done");
     EXPECT_EQ(command("unstun", {}), "done");

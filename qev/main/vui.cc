@@ -300,6 +300,8 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
         VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
 }
 
+thread_local int clientRequests = 0;  // VUIClientRequest that live
+
 // The terminal is where the user is, but a client may be quicker, and others aren't kept waiting.
 unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
                        const MsgList& messages) {
@@ -322,13 +324,18 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
     const std::string text = Msg_ListToString(messages);
     const OpenQuestion question(false);
+    const Timeouts timeouts;
     while (IsPending(dialog)) {
+        const bool isForClient = clientRequests != 0 && !VUINoConnection(false) &&
+                                 !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
                 MsgTerminalAsk(labels, text);
             }
-            answer = MsgTerminalTakeAnswer(labels.size(), defaultButton, kTerminalWaitMs);
+            answer = MsgTerminalTakeAnswer(
+                labels.size(), isForClient ? std::nullopt : std::optional(defaultButton),
+                kTerminalWaitMs);
         } else {
             Util_SleepUsec(kTerminalWaitMs * 1000);
         }
@@ -474,6 +481,9 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source) {
     Poll_NotifyChange(PollMaskPump);  // whoever waits may do so on another thread
     return true;
 }
+
+VUIClientRequest::VUIClientRequest() { clientRequests++; }
+VUIClientRequest::~VUIClientRequest() { clientRequests--; }
 
 void VUI_EndQuestions(VUIEnd end) {
     for (const Dialog& dialog : CopyPendingDialogs()) {
