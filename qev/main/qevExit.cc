@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/disklib/diskLib.h"
@@ -14,11 +15,41 @@
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/user/msg.h"
+#include "qev/calls/automation.h"
+#include "qev/main/appState.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/keyLocatorQEV.h"
 #include "qev/main/logQEV.h"
 #include "qev/main/moduleTable.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
+#include "qev/zorad/zoradTransport.h"
+
+namespace {
+
+void AnswerLastRequests() {
+    constexpr int kPasses = 8;  // a request is received, carried out and answered in several
+    Operations_Forget();
+    if (AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_HANDED_OVER) {
+        VMAutomation_ReportPowerOpFinished(static_cast<int>(AppStateVariable::Power),
+                                           APPSTATE_POWERED_OFF, false, 0);
+    }
+    ZoradTransport_ServerResumeClients();
+    for (int pass = 0; pass < kPasses; pass++) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+    }
+    Operations_Forget();
+}
+
+}  // namespace
+
+void QEVExitAfterMachine(int status) {
+    static bool leaving = false;
+    if (!std::exchange(leaving, true)) {  // else one of the requests ends the process, too
+        AnswerLastRequests();
+    }
+    QEVExit(status);
+}
 
 void QEVExit(int status) {
     // The answers are gone with the configuration.

@@ -82,12 +82,12 @@ bool QEVRequestPowerOff() {
         return true;
     }
     if (theCurrentVM == nullptr) {
-        QEVExit(0);
+        QEVExitAfterMachine(0);
     }
     const VMRunState state = theCurrentVM->runState;
     switch (state) {
         case VM_POWERING_ON:
-            QEVExit(1);
+            QEVExitAfterMachine(1);
         case VM_RUNNING:
             MonitorLoop_Pause(true);
             SetRunState(VM_POWER_OFF_REQUESTED);

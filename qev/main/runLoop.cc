@@ -81,7 +81,7 @@ void WaitForPowerOnRequest() {
     while (!qevState.powerOnRequested) {
         if (enableIdleExit) {
             Log("QEV idle exit\n");
-            QEVExit(0);
+            QEVExitAfterMachine(0);
         }
         ServeOnce(PollClassMain);
     }
@@ -373,7 +373,7 @@ void QEV_Run() {
             Operations_Forget();
             EndRestart();
             AnnouncePoweredOff();
-            QEVExit(1);
+            QEVExitAfterMachine(1);
         }
         if (theCurrentVM->runState != VM_NO_START) {
             RunMachine();
@@ -391,7 +391,7 @@ void QEV_Run() {
             case VM_POWER_OFF_REQUESTED:
                 break;
             case VM_NO_START:
-                QEVExit(0);
+                QEVExitAfterMachine(0);
             case VM_REVERT_REQUESTED:
                 Revert();
                 break;

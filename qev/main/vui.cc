@@ -249,7 +249,8 @@ void EndPending(VUIEnd end) {
     }
 }
 
-// The main loop has yet to come to a power-off or suspend, which later dialogs mustn't keep it from.
+// The main loop has yet to come to a power-off or suspend, which later dialogs mustn't keep it
+// from.
 std::atomic<int> passesToEnd = 0;
 std::atomic<VUIEnd> endingFor = VUIEnd::Suspend;
 
@@ -321,13 +322,21 @@ const char* IdOf(const MsgList& messages) {
     return id == nullptr ? "" : id;
 }
 
+// News don't keep a machine that goes: its clients wait for the end.
+bool IsMachineGoing() {
+    return theCurrentVM != nullptr && theCurrentVM->runState != VM_POWERING_ON &&
+           theCurrentVM->runState != VM_RUNNING && theCurrentVM->runState != VM_NO_START;
+}
+
 void PostList(MsgSeverity severity, const MsgList& messages) {
     const int detail = static_cast<int>(severity);
     if (severity == MsgSeverity::Notice) {
         return ShowUnread(VUIDialogType::Post, detail, messages);
     }
     const GuestPause pause;
-    if (!HasReader()) {
+    if (IsMachineGoing()) {
+        ShowUnread(VUIDialogType::Post, detail, messages);
+    } else if (!HasReader()) {
         Warning("POST(no connection): %s\n%s\n", IdOf(messages),
                 MsgList_ToString(messages).c_str());
         ShowUnread(VUIDialogType::Post, detail, messages);

@@ -421,17 +421,24 @@ bool ZoradTransport_ServerStopListen(bool pauseClients) {
     return ok;
 }
 
-bool ZoradTransport_ServerResumeListen() {
+bool ZoradTransport_ServerResumeClients() {
     const RecLockScope lock(ListLock());
-    if (!initialized || listener != nullptr) {
-        return true;
-    }
-    bool ok = StartListen();
+    bool ok = true;
     for (const ClientPtr& client : std::vector(clients)) {
         if (!client->receiving && !Receive(client)) {
             ok = false;
         }
     }
+    return ok;
+}
+
+bool ZoradTransport_ServerResumeListen() {
+    const RecLockScope lock(ListLock());
+    if (!initialized || listener != nullptr) {
+        return true;
+    }
+    const bool listens = StartListen();
+    const bool ok = ZoradTransport_ServerResumeClients() && listens;
     Log("%s: Resumed listening for new Zorad connections\n", __func__);
     return ok;
 }
