@@ -558,8 +558,8 @@ SLOW(pwrite64, const void *, size_t)
 SLOW(pwritev64, const struct iovec *, int)
 )";
 
-// In the middle of the copy, one disk is unplugged, the other's sharing is to change, and a
-// snapshot gives it a new link. A disk that can't be opened stops nothing.
+// In the middle of the copy one disk is unplugged. The other's goes on beside other operations,
+// until it is cancelled.
 TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
     SKIP_WITHOUT_CLIENT_AND_PRELOAD();
@@ -593,9 +593,9 @@ TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
                     Optional(HasSubstr("cannot find the virtual disk")));
         EXPECT_TRUE(std::filesystem::exists(guest.Path("data.vuvu-dfgshkgrw-tmp")));
         EXPECT_TRUE(guest.Ask("Disk.SetSharing deviceLabel=sata0:1"));
+        EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during"));
+        EXPECT_TRUE(guest.Ask("Disk.ShrinkCancel"));
     });
-    interrupt("sata0:1", "data.vuvu",
-              [&] { EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during")); });
     const std::string disk = "/dev/$(grep -lx " + std::to_string(kMegabytes * 2048) +
                              " /sys/block/*/size | cut -d/ -f4)";
     const std::string sum = " | head -c 20971520 | md5sum";

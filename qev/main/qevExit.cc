@@ -15,8 +15,6 @@
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/user/msg.h"
-#include "qev/calls/automation.h"
-#include "qev/main/appState.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/keyLocatorQEV.h"
 #include "qev/main/logQEV.h"
@@ -30,10 +28,6 @@ namespace {
 void AnswerLastRequests() {
     constexpr int kPasses = 8;  // a request is received, carried out and answered in several
     Operations_Forget();
-    if (AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_HANDED_OVER) {
-        VMAutomation_ReportPowerOpFinished(static_cast<int>(AppStateVariable::Power),
-                                           APPSTATE_POWERED_OFF, false, 0);
-    }
     ZoradTransport_ServerResumeClients();
     for (int pass = 0; pass < kPasses; pass++) {
         Poll_LoopTimeout(false, nullptr, PollClassMain, 0);

@@ -295,7 +295,7 @@ void ServeUntilVCPUsStop() {
     VM* vm = theCurrentVM;
     bool stopping = false;
     while (MonitorLoop_VCPUsRunning()) {
-        if (restart && vm->reportedPoweredOn) {
+        if (vm->reportedPoweredOn && (restart || powerCycleWishes.powerOffAfterwards)) {
             EndRestart();
         }
         if (Checkpoint_TakeStunRequest()) {
@@ -354,6 +354,9 @@ void Revert() {
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;
+    // Another process runs it.
+    VMAutomation_ReportPowerOpFinished(static_cast<int>(AppStateVariable::Power),
+                                       APPSTATE_POWERED_OFF, false, 0);
 }
 
 }  // namespace

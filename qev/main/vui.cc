@@ -322,10 +322,11 @@ const char* IdOf(const MsgList& messages) {
     return id == nullptr ? "" : id;
 }
 
-// News don't keep a machine that goes: its clients wait for the end.
-bool IsMachineGoing() {
+// News don't hold up a machine that runs or goes, nor those who have asked something of it. Where
+// it doesn't start they are read before the process ends.
+bool GoesOn() {
     return theCurrentVM != nullptr && theCurrentVM->runState != VM_POWERING_ON &&
-           theCurrentVM->runState != VM_RUNNING && theCurrentVM->runState != VM_NO_START;
+           theCurrentVM->runState != VM_NO_START;
 }
 
 void PostList(MsgSeverity severity, const MsgList& messages) {
@@ -334,7 +335,7 @@ void PostList(MsgSeverity severity, const MsgList& messages) {
         return ShowUnread(VUIDialogType::Post, detail, messages);
     }
     const GuestPause pause;
-    if (IsMachineGoing()) {
+    if (GoesOn()) {
         ShowUnread(VUIDialogType::Post, detail, messages);
     } else if (!HasReader()) {
         Warning("POST(no connection): %s\n%s\n", IdOf(messages),
@@ -413,7 +414,9 @@ MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
     const int detail = static_cast<int>(type);
     constexpr int kNotShown = static_cast<int>(MsgHintAnswer::NotShown);
     int answer = kNotShown;
-    if (type != MsgHintType::Ok || HasReader()) {
+    if (type == MsgHintType::Ok && GoesOn()) {
+        ShowUnread(VUIDialogType::Hint, detail, messages);
+    } else if (type != MsgHintType::Ok || HasReader()) {
         answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown);
     } else {
         Warning("HINT(no connection): %s\n", IdOf(messages));
