@@ -162,13 +162,24 @@ void AddPages(MonitorVCPU* vcpu, uint64_t first, uint64_t firstBPN, uint64_t num
     }
 }
 
+// How many slots there can be before ApplyA20 cuts them up. Kernels before 5.12 have 509, later
+// ones 32,764.
+size_t GetMaxSlots(const MonitorVCPU& vcpu) {
+    constexpr int kWithoutAnswer = 32;
+    constexpr size_t kMoreByA20 = 2 + (1 << 16 >> kPageShift);  // cuts, and pages shown twice
+    const int count = vcpu.guest->host.RequestValue(KVM_CHECK_EXTENSION, KVM_CAP_NR_MEMSLOTS);
+    return static_cast<size_t>(count > 0 ? count : kWithoutAnswer) - kMoreByA20;
+}
+
 // The guest chooses the aperture's pages. If it scatters them so much that KVM would run out of
 // slots, the rest leaves guest code when it is accessed (access.cc).
 void AddAperture(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run,
                  std::vector<Slot>* wanted) {
-    constexpr int kMaxPieces = 1024;
-    int numPieces = 0;
-    for (uint64_t page = first; page <= run.last && numPieces < kMaxPieces;) {
+    constexpr size_t kMaxPieces = 1024;
+    const size_t most = std::max(GetMaxSlots(*vcpu), wanted->size());
+    const size_t maxPieces = std::min(kMaxPieces, most - wanted->size());
+    size_t numPieces = 0;
+    for (uint64_t page = first; page <= run.last && numPieces < maxPieces;) {
         const uint64_t bpn = GetAperturePage(run, page);
         uint64_t count = 1;
         if (bpn != kPhysMemNoBPN) {
@@ -180,6 +191,7 @@ void AddAperture(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run,
         }
         page += count;
     }
+    wanted->resize(std::min(wanted->size(), most));  // a piece can take several
 }
 
 // The slots of a run that begins at guest page `first`.
@@ -323,10 +335,14 @@ MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
 void MonitorMemory_Load(MonitorVCPU* vcpu) {
     FetchTable(vcpu);
     std::vector<Slot> wanted;
-    uint64_t first = 0;
-    for (const PhysMemRun& run : runs) {
-        AddSlots(vcpu, first, run, &wanted);
-        first = run.last + 1;
+    for (const bool isAperture : {false, true}) {  // which gets the slots that are left
+        uint64_t first = 0;
+        for (const PhysMemRun& run : runs) {
+            if (IsInAperture(run) == isAperture) {
+                AddSlots(vcpu, first, run, &wanted);
+            }
+            first = run.last + 1;
+        }
     }
     auto* const lines = static_cast<std::atomic<uint8_t>*>(SharedArea_GetPerVM("a20Lines", 2));
     const bool on = lines[0] != 0 || lines[1] != 0;

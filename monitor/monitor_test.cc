@@ -65,6 +65,7 @@ namespace {
 
 constexpr off_t kRunBytes = 8192;
 constexpr size_t kData = 4096;  // of a port access, in the run record
+constexpr int kMaxSlots = 509;  // as kernels before 5.12 have
 
 std::vector<std::pair<int, kvm_run*>> vcpus;  // by number
 std::function<int(int vcpu, kvm_run* run)> runGuest;
@@ -105,7 +106,8 @@ int PlayKVM(int fd, unsigned long request, void* argument) {
         case KVM_GET_VCPU_MMAP_SIZE:
             return kRunBytes;
         case KVM_CHECK_EXTENSION:
-            return INT_MAX;
+            return reinterpret_cast<uintptr_t>(argument) == KVM_CAP_NR_MEMSLOTS ? kMaxSlots
+                                                                                : INT_MAX;
         case KVM_CREATE_VM:
             return NewFile(1);
         case KVM_CREATE_VCPU:
@@ -181,6 +183,15 @@ void ServePhysMem(UserCallBlock* block) {
     } else if (request->type == PHYSMEM_REQUEST_USER_MMIO) {
         const uint64_t answer = request->mmio.busAddress + request->mmio.index;
         memcpy(request->mmio.data, &answer, request->mmio.size);
+    } else if (request->type == PHYSMEM_REQUEST_FETCH_GART) {
+        // Of main memory, the last page first: no two follow one another.
+        const size_t start = request->tablePage * sizeof request->table;
+        for (size_t i = 0; i < sizeof request->table; i++) {
+            const size_t offset = start + i;
+            const uint64_t bpn =
+                (uint64_t{1} << 32) + kPhysMemGartSlots - offset / kPhysMemGartSlotSize;
+            request->table[i] = static_cast<uint8_t>(bpn >> 8 * (offset % kPhysMemGartSlotSize));
+        }
     } else if (request->type == PHYSMEM_REQUEST_LOCK_PAGE) {
         request->mpn = 0x1000000 + request->bpn;
     } else if (request->type == PHYSMEM_REQUEST_NOTE_WRITTEN) {
@@ -678,6 +689,24 @@ TEST_F(Monitor, MapsMemoryAsTheProcessDoes) {
     ASSERT_EQ(slots.size(), 1u);
     EXPECT_EQ(slots[0].slot, 1u);
     EXPECT_EQ(slots[0].memory_size, 0u);
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+}
+
+// Whatever the guest puts there, KVM has slots for it, and for what follows.
+TEST_F(Monitor, AScatteredApertureLeavesSlotsForTheRest) {
+    runs_ = {{.last = 0xFF, .flags = 1, .delta = uint64_t{1} << 32},
+             {.last = 0x8FF, .flags = PHYSMEM_RUN_GART, .delta = 0x100},
+             {.last = 0x9FF, .flags = 1, .delta = uint64_t{1} << 32},
+             {.last = 0xFFFFFFFF, .flags = PHYSMEM_RUN_HOLE, .delta = 0}};
+    PowerOn(1);
+    PlayIdleGuest();
+    MonitorLoop_StartVCPU0();
+    WaitForGuest();
+    EXPECT_GT(slots.size(), size_t{kMaxSlots} - 30);
+    EXPECT_LE(slots.size(), size_t{kMaxSlots});
+    EXPECT_THAT(slots, testing::Contains(testing::Field(
+                           &kvm_userspace_memory_region::guest_phys_addr, 0x900000)));
     MonitorLoop_StopVCPUs();
     WaitForEnd();
 }

@@ -20,6 +20,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "vmcore/intr/intr.h"
 #include "vmcore/intr/intrSource.h"
 #include "vmcore/ports/ioSpace.h"
@@ -593,10 +594,10 @@ TEST_P(Resume, APreparedSnapshotHoldsTheMemoryOfTheStun) {
 // With its pauses, it would take minutes to save the memory. A stun would complete that at once.
 TEST_P(ResumeOnOneEngine, WhoeverAwaitsTheEndOfASaveGetsItWhileTheGuestRuns) {
     const auto awaitEnd = [] {
-        Checkpoint_AwaitLazy([] {
-            Log("Awaited: %d\n", Checkpoint_IsLazySaving());
-            guestWaits = false;
-        });
+        Operations_Request({.operation = Operation::Delete, .begin = [](OperationTicket) {
+                                Log("Awaited: %d\n", Checkpoint_IsLazySaving());
+                                guestWaits = false;
+                            }});
     };
     Configure("mainMem.ioWait = 100000\n");
     EXPECT_EQ(Play({{{'H', TakeLazySnapshot}, {'I', awaitEnd}, {'J', awaitEnd}}}), kAlphabet);

@@ -18,7 +18,6 @@
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/monitorCore.h"
-#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
@@ -103,7 +102,7 @@ void HandleDebugRequest(UserCallBlock* block) {
     MonitorLoop_SetCoreDumpOnPanic(true);
     if ((flags & SUSPEND) != 0) {
         MonitorLoop_DumpCore(false);
-        Checkpoint_Suspend(0, nullptr, nullptr);
+        QEVRequestSuspend(nullptr, nullptr);
     } else if ((flags & PANIC) != 0) {
         monGuestDumpOnPanic = true;
         Panic("Debug panic.\n");

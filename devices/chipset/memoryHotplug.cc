@@ -19,7 +19,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "lib/user/msgList.h"
+#include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
 #include "qev/calls/mainMem.h"
 #include "qev/calls/vmdb.h"
@@ -28,6 +28,7 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "qev/main/memory/numa.h"
+#include "qev/operations/operations.h"
 
 namespace {
 
@@ -289,8 +290,9 @@ bool MemoryHotplug_PowerOn() {
 POWERON_ROW(97, "MemoryHotplug", MemoryHotplug_PowerOn, nullptr);
 
 void MemoryHotplug_Request(int32_t sizeMB, HotPlugDoneFn done, void* data) {
-    MsgList messages;
-    const int status = Request(sizeMB, &messages);
+    const bool isBusy = Operations_IsRefused(Operation::HotAdd);
+    MsgList messages = isBusy ? Msg_TakeList() : MsgList();
+    const int status = isBusy ? HOTPLUG_BUSY : Request(sizeMB, &messages);
     if (done != nullptr) {
         done(data, status, messages);
     }

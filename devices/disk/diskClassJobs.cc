@@ -31,6 +31,7 @@
 #include "qev/checkpoint/hotExtend.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "qev/zorad/zorad.h"
 
@@ -104,7 +105,7 @@ void DiskSetSharingCallback(void* data, bool stunned) {
 // ---- Shrinking ---------------------------------------------------------------------------------
 
 struct ShrinkingDisk {
-    DiskHandle* handle;  // may be gone once the job is cancelled
+    DiskHandle* handle;  // may be gone once the job is cancelled; null when the disk has gone
     std::string name;
     std::string fileName;
 };
@@ -123,10 +124,12 @@ struct ShrinkJob {
     bool started = false;
     int hangs = 0;  // how often in a row the guest has been found waiting for the host's files
     WorkerGroup* worker = nullptr;
+    OperationTicket ticket = {};
 
     std::atomic<int> percent = 0;
     std::atomic<bool> cancelled = false;
-    DiskLibError error = DISKLIB_SUCCESS;  // the first
+    std::atomic<bool> interrupted = false;  // another operation wants the disks meanwhile
+    DiskLibError error = DISKLIB_SUCCESS;   // the first
 };
 std::unique_ptr<ShrinkJob> shrinkJob;
 
@@ -191,6 +194,7 @@ void ShowShrinkProgress(void*) {
 
 void AnswerShrink() {
     const std::unique_ptr<ShrinkJob> job = std::move(shrinkJob);
+    job->ticket.Answer([] {});  // the clients' requests are below
     if (job->started) {
         DiskCatchUpGuestClock();
     }
@@ -219,7 +223,7 @@ bool ReportShrinkProgress(void* data, uint64_t done, uint64_t total) {
     const uint64_t all = job->disks.size() * kStepsPerDisk;
     job->percent = static_cast<int>(allDone * 100 / all);
     Zorad_ReportProgress(job->request, allDone, all);
-    return !job->cancelled;
+    return !job->cancelled && !job->interrupted;
 }
 
 void EndShrinkOfDisk(ShrinkJob* job, DiskLibError error) {
@@ -265,18 +269,22 @@ void AdvanceShrink(void* data) {
     auto* const job = static_cast<ShrinkJob*>(data);
     const auto start = std::chrono::steady_clock::now();
     bool hasWork = false;
-    while (!hasWork && job->results.size() < job->disks.size()) {
+    while (!hasWork && !job->interrupted && job->results.size() < job->disks.size()) {
         if (job->cancelled) {
             EndShrinkOfDisk(job, DISKLIB_CANCELLED);
             continue;
         }
         const DiskHandle* const disk = job->disks[job->results.size()].handle;
+        if (disk == nullptr) {
+            EndShrinkOfDisk(job, DISKLIB_CANTSHRINK);
+            continue;
+        }
         if (!job->steps) {
             job->steps.emplace(disk->diskLib, DiskLibProgressCallback{ReportShrinkProgress, job},
                                DiskGetShrinkMode(disk), Disk_GetWorkingDir());
         }
         hasWork = job->steps->Advance();
-        if (!hasWork) {
+        if (!hasWork && !job->interrupted) {
             EndShrinkOfDisk(job, job->steps->Result());
         }
     }
@@ -289,7 +297,7 @@ void WorkOnShrink(void* data) {
     auto* const job = static_cast<ShrinkJob*>(data);
     const auto end = std::chrono::steady_clock::now() + job->stop;
     job->steps->Work();
-    while (!job->cancelled && std::chrono::steady_clock::now() < end) {
+    while (!job->cancelled && !job->interrupted && std::chrono::steady_clock::now() < end) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     CallOnMainThread(OnShrinkWorked);
@@ -310,7 +318,21 @@ void OnStunnedForShrink(void*, int result) {
         }
         job->started = true;
     }
+    if (!job->steps) {  // others have had their turn
+        for (ShrinkingDisk& disk : job->disks) {
+            disk.handle = FindOpenDisk(disk.name);
+        }
+    }
     StartShrinkWorker(AdvanceShrink);
+}
+
+void StopGuestForShrink(void*);
+
+// Others may change the disks' links, so the disk that isn't done begins anew.
+void MakeWayForOthers() {
+    shrinkJob->steps.reset();
+    shrinkJob->interrupted = false;
+    shrinkJob->ticket.BeginAgain();
 }
 
 void OnShrinkAdvanced(void*) {
@@ -322,19 +344,13 @@ void OnShrinkAdvanced(void*) {
                 AnswerShrink();
             } else if (job.cancelled || result < CHECKPOINT_DONE) {
                 CancelShrink();
+            } else if (job.interrupted) {
+                MakeWayForOthers();
             } else {
                 StartShrinkWorker(WorkOnShrink);
             }
         },
         nullptr);
-}
-
-bool isStunForShrink = false;  // that is being asked for
-
-void StunForShrink() {
-    isStunForShrink = true;
-    CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, OnStunnedForShrink, nullptr);
-    isStunForShrink = false;
 }
 
 // A guest whose request for a shared folder hangs can't be stopped before that has failed. It goes
@@ -351,10 +367,15 @@ void StopGuestForShrink(void*) {
     }
     if (isGivenUp || job->cancelled) {
         CancelShrink();
-    } else if (filesHang || (job->started && Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE)) {
-        Poll_CallbackRTime(StopGuestForShrink, nullptr, kRetryUs, false, nullptr);
+    } else if (job->interrupted) {
+        MakeWayForOthers();
+    } else if (filesHang) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff,
+                             StopGuestForShrink, nullptr, PollRTime, kRetryUs,
+                             nullptr) == PollSuccess);
     } else {
-        StunForShrink();
+        CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY, OnStunnedForShrink,
+                       nullptr);
     }
 }
 
@@ -363,12 +384,12 @@ void OnShrinkWorked(void*) {
     StopGuestForShrink(nullptr);
 }
 
-// Cancels what runs on the worker thread, and waits for its end.
-void StopShrinkWorker() {
+// Stops what runs on the worker thread, and waits for its end.
+void StopShrinkWorker(std::atomic<bool> ShrinkJob::*reason) {
     if (shrinkJob == nullptr) {
         return;
     }
-    shrinkJob->cancelled = true;
+    (*shrinkJob).*reason = true;
     if (shrinkJob->worker != nullptr) {
         // The job may need both for its I/O. A client's operation comes with the devices' lock
         // held.
@@ -379,20 +400,30 @@ void StopShrinkWorker() {
     shrinkJob->steps.reset();
 }
 
-// Other operations may close the disks or change their chains. A reset doesn't.
-bool GiveWayToStun(CheckpointOperation operation) {
-    if (shrinkJob != nullptr && !isStunForShrink && operation != CHECKPOINT_OPERATION_RESET) {
-        shrinkJob->error = DiskLib_FirstError(shrinkJob->error, DISKLIB_BUSY);
-        StopShrinkWorker();
+void BeginShrink(OperationTicket ticket) {
+    if (shrinkJob == nullptr) {
+        return;  // the guest that has asked for it has gone
     }
-    return true;
+    shrinkJob->ticket = std::move(ticket);
+    StopGuestForShrink(nullptr);
+}
+
+void QueueShrink() {
+    Operations_Request({.operation = Operation::Shrink,
+                        .begin = BeginShrink,
+                        .unanswered =
+                            [](OperationEnd) {
+                                if (shrinkJob != nullptr) {
+                                    shrinkJob->error = DISKLIB_CANCELLED;
+                                    CancelShrink();
+                                }
+                            },
+                        .stop = [](OperationStop) { shrinkJob->interrupted = true; }});
 }
 
 void StartShrink(const ZoradRequest& request, const std::optional<std::string>& label) {
-    if (shrinkJob != nullptr) {
-        return Zorad_ReplyError(
-            request, MsgList_Create("@&!*@*@(msg.disk.zorad.shrinkInProgress)A disk shrink "
-                                    "operation is already in progress."));
+    if (Operations_IsRefused(Operation::Shrink)) {
+        return Zorad_ReplyError(request);
     }
     if (ListShrinkable(label).empty()) {
         if (label) {
@@ -406,7 +437,8 @@ void StartShrink(const ZoradRequest& request, const std::optional<std::string>& 
     shrinkJob = std::make_unique<ShrinkJob>();
     shrinkJob->request = request;
     shrinkJob->label = label;
-    StopGuestForShrink(nullptr);
+    ZoradRequest_OutliveRestart(request);
+    QueueShrink();
 }
 
 // ---- Wiping ------------------------------------------------------------------------------------
@@ -526,6 +558,7 @@ void DiskClassSetSharing(Device*, const ZoradRequest& request, DiskClassText lab
             return Zorad_ReplyDone(request);
         }
     } else if (!MsgList_HasMsg(messages) && DiskClassFindDisk(label, &messages)) {
+        ZoradRequest_OutliveRestart(request);
         return Checkpoint_StunForDiskOp(DiskHotSetSharing, DiskSetSharingCallback,
                                         new SharingChange{request, *label, sharing, {}});
     }
@@ -641,6 +674,7 @@ void DiskClassBranch(Device*, const ZoradRequest& request, DiskClassText label) 
                        "@&!*@*@(msg.disk.zorad.branch.inprogress)Branch disk is in-progress.");
     } else if (DiskClassFindDisk(label, &messages)) {
         branchRequest = request;
+        ZoradRequest_OutliveRestart(request);
         branchCancelled = false;
         return BranchDisk_Branch(*label, {ReportBranchProgress}, DiskZoradBranchCB, nullptr);
     }
@@ -711,37 +745,41 @@ void DiskClassShrinkCancel(Device*, const ZoradRequest& request) {
 
 void DiskClassShrinkForGuest() {
     constexpr int64_t kProgressUs = 500'000;
-    if (shrinkJob != nullptr || ListShrinkable({}).empty()) {
-        return;
+    if (ListShrinkable({}).empty() || Operations_IsRefused(Operation::Shrink)) {
+        return Msg_Reset(true);
     }
     shrinkJob = std::make_unique<ShrinkJob>();
     shrinkJob->progress = Msg_LazyProgressStart(
         true, "@&!*@*@(msg.disk.shrinkAllStatus)Shrinking the virtual disks.");
     Poll_CallbackRTime(ShowShrinkProgress, nullptr, kProgressUs, true, nullptr);
-    StopGuestForShrink(nullptr);
+    QueueShrink();
 }
-
-void DiskClassWatchStuns() { Checkpoint_AddStunNotifier(GiveWayToStun); }
 
 void DiskClassStopJobsOn(const DiskHandle* disk) {
     if (shrinkJob != nullptr &&
         std::ranges::count(shrinkJob->disks, disk, &ShrinkingDisk::handle)) {
-        StopShrinkWorker();
+        StopShrinkWorker(theCurrentVM->restartPending ? &ShrinkJob::interrupted
+                                                      : &ShrinkJob::cancelled);
     }
 }
 
 void DiskClassForgetJobs() {
-    StopShrinkWorker();
+    const bool goesOn = theCurrentVM->restartPending && shrinkJob != nullptr &&
+                        shrinkJob->request && !shrinkJob->cancelled;
+    StopShrinkWorker(goesOn ? &ShrinkJob::interrupted : &ShrinkJob::cancelled);
     if (shrinkJob != nullptr) {
-        Worker_FreeGroup(shrinkJob->worker);
+        Worker_FreeGroup(std::exchange(shrinkJob->worker, nullptr));
         for (const PollCallbackFn function : {OnShrinkAdvanced, OnShrinkWorked}) {
             Poll_CallbackRemove(PollMaskMainThread, 0, function, nullptr, PollRTime);
         }
-        Poll_CallbackRemoveRTime(StopGuestForShrink, nullptr, false);
         Poll_CallbackRemoveRTime(ShowShrinkProgress, nullptr, true);
-        shrinkJob.reset();
+        if (goesOn) {
+            MakeWayForOthers();
+        } else {
+            shrinkJob.reset();
+        }
     }
     EndWipe();
     wipe.cancelRequest = {};
-    branchRequest = {};
+    branchRequest = theCurrentVM->restartPending ? branchRequest : ZoradRequest();
 }

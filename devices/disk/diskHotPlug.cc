@@ -6,7 +6,6 @@
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
-#include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
@@ -199,12 +198,6 @@ int CheckRemoval(const Place& place, MsgList* messages) {
                        "does not exist.",
                        place.name.c_str());
         return HOTPLUG_UNKNOWN_DEVICE;
-    }
-    if (!SnapshotQEV_CancelConsolidateIfRunning()) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.disk.hotremove.consolidate)This device cannot be removed until "
-                       "consolidation completes.\n");
-        return HOTPLUG_DISABLED;
     }
     return HOTPLUG_DONE;
 }

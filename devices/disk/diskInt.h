@@ -81,7 +81,6 @@ void DiskCatchUpGuestClock();
 // Shrinks all disks that can shrink, while the guest runs but for short stops. The user hears of
 // failures.
 void DiskClassShrinkForGuest();
-void DiskClassWatchStuns();  // at each power-on: a shrink gives way to other operations
 // Cancels what runs on worker threads for the disk, and waits for its end: before it powers off.
 void DiskClassStopJobsOn(const DiskHandle* disk);
 void DiskClassForgetJobs();  // the machine has powered off

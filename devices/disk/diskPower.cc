@@ -389,7 +389,6 @@ bool DiskEarly() {
     layer->insertionPoint = new Device("DiskInsertionPoint", &Device_DefaultOps);
     Device_Register(layer->insertionPoint);
     CDROMDevice_Init();
-    DiskClassWatchStuns();
 
     const std::vector<FTConfigDevice> devices =
         FTConfig_ListDevices(ConfigDB_GetCfgView(), FTCONFIG_ALL_ADAPTERS | FTCONFIG_ALL_TYPES);

@@ -10,7 +10,8 @@
 #include "lib/disklib/convert/diskConvert.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/storage/filters.h"
-#include "lib/file/fileLock.h"
+#include "lib/disklib/upkeep/diskQueries.h"
+#include "lib/file/otherHostLocks.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/memUtil.h"
@@ -94,7 +95,35 @@ bool Explain(const char* path, DiskLibError error) {
 // The file layer's result is at the same place whichever layer has passed it on.
 bool IsLocked(DiskLibError error) { return (error >> 12 & 0xF) == FIO_LOCK_FAILED; }
 
-void ExplainLock(const std::string& path) {
+// Of the disk's files and of those that it builds on, as far as they can be read.
+std::vector<FileLockWish> ListLocks(const std::string& path, const KeySafeUserRing* ring) {
+    std::vector<FileLockWish> locks;
+    DiskLibPtr disk;
+    DiskLibInfo info;
+    DiskLibHandle* opened = nullptr;
+    const DiskLibError error = DiskLib_OpenWithInfo(
+        path, OPEN_METADATA_ONLY | OPEN_SKIP_SIZE_CHECK | OPEN_RDONLY | OPEN_PARENT, ring, &opened,
+        &info);
+    disk.reset(opened);
+    for (const std::string& link : DiskLib_Failed(error) ? std::vector{path} : info.linkFileNames) {
+        const auto mode = locks.empty() ? FileLockMode::Exclusive : FileLockMode::Shared;
+        locks.push_back({link, mode});
+        std::vector<std::string> extents;
+        if (DiskLib_Failed(
+                DiskLib_EnumExtents(link, ring, DiskLibExtentNames::FilesOnly, &extents))) {
+            continue;
+        }
+        for (const std::string& name : extents) {
+            const std::string file = DiskLibPathBeside(link, name);
+            if (!name.empty() && file != link) {
+                locks.push_back({file, mode});
+            }
+        }
+    }
+    return locks;
+}
+
+void ExplainLock(const std::string& path, const KeySafeUserRing* ring) {
     const std::string failed = DiskLib_GetLastFailedDescriptor();
     const std::string& locked = failed.empty() ? path : failed;  // perhaps a parent
     const auto holder = FileLock_GetLocalHolder(locked, FileLockMode::Exclusive);
@@ -109,7 +138,7 @@ void ExplainLock(const std::string& path) {
             "@&!*@*@(msg.disk.usedByProcess)The disk '%s' is in use by process %d of this host, "
             "probably another virtual machine. End that one first.\n",
             locked.c_str(), *holder);
-    } else if (FileLock_ExplainOtherHost(locked, FileLockMode::Exclusive, &messages)) {
+    } else if (FileLock_ExplainOtherHosts(ListLocks(path, ring), &messages)) {
         Msg_AppendMsgList(messages);
     } else if (const std::string directory = DiskLibPathDirectory(locked);
                access(directory.c_str(), W_OK) != 0) {
@@ -248,7 +277,7 @@ DiskLibError DiskOpenWithRecovery(const std::string& path, uint32_t flags,
             Log("DISK: Cannot open disk '%s': %s (%d).\n", path.c_str(), DiskLib_Err2String(error),
                 error);
             if (IsLocked(error)) {
-                ExplainLock(path);
+                ExplainLock(path, ring);
             }
             return error;
         }

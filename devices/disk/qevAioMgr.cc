@@ -1,6 +1,8 @@
 // The manager's files, the decision about a failed transfer, and its table.
 #include "devices/disk/qevAioMgr.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -18,6 +20,7 @@
 #include "lib/misc/containers/blockPool.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/memUtil.h"
+#include "lib/misc/posix.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/perfmon/diskCounters.h"
 #include "lib/poll/poll.h"
@@ -59,9 +62,15 @@ struct File : AIOHandle {
     std::string manager;
     std::atomic<int32_t> waiters = 0;
     std::atomic<uint64_t> unaskedUntilUs = 0;
+    // Has the lock on the contents, where there is one. Whoever waits for the file, or syncs it,
+    // keeps the handle that a retry replaces: two of them must be able to be open. Whoever opens
+    // the file again changes it.
+    FileIODescriptor lock;
 
     // Guarded by the lock.
-    Underlying underlying;  // never null; holds null after a reopen has failed
+    Underlying underlying;            // never null, nor is what it holds
+    uint64_t earlierFailedSyncs = 0;  // of those that it has replaced
+    int32_t forcedSyncMode = 0;       // how often it is on
     bool reopening = false;
     std::vector<Request*> parked;   // until the file is open again
     std::vector<Request*> delayed;  // until a timer runs, or somebody waits for the file
@@ -101,7 +110,41 @@ void Submit(Request* request);
 
 // ---- Opening files again -----------------------------------------------------------------------
 
-// A medium that was away has left descriptors that will never work again.
+// Takes the lock on the contents, if the file is to have one and `lock` isn't on this very file.
+// While a descriptor is open, no other file has its numbers: a medium that was away comes back with
+// others.
+AIOMgrError LockContents(const File& file, FileIODescriptor* lock) {
+    struct stat now, locked;
+    if ((file.accessFlags & FIO_LOCK_CONTENTS) == 0 || Posix_Stat(file.path, &now) != 0 ||
+        !S_ISREG(now.st_mode) ||
+        (FileIO_IsValid(*lock) && fstat(lock->fd.Get(), &locked) == 0 &&
+         now.st_dev == locked.st_dev && now.st_ino == locked.st_ino)) {
+        return AIOMGR_SUCCESS;
+    }
+    FileIODescriptor taken;
+    const AIOMgrError error = AIOMgr_ErrorFromFileIO(
+        FileIO_Open(&taken, file.path,
+                    file.accessFlags & (FIO_READ | FIO_WRITE | FIO_LOCK_CONTENTS), FIO_ACT_OPEN));
+    if (error == AIOMGR_SUCCESS) {
+        *lock = std::move(taken);
+    }
+    return error;
+}
+
+AIOMgrError OpenBelow(File* file, FileIOAction action, AIOHandle** handle) {
+    AIOMgrError error = AIOMgr_Open(handle, file->path, file->accessFlags & ~FIO_LOCK_CONTENTS,
+                                    action, file->manager.c_str());
+    if (error == AIOMGR_SUCCESS) {
+        error = LockContents(*file, &file->lock);
+        if (error != AIOMGR_SUCCESS) {
+            static_cast<void>(AIOMgr_Close(std::exchange(*handle, nullptr)));
+        }
+    }
+    return error;
+}
+
+// A medium that was away has left descriptors that will never work again. A file that can't be
+// opened keeps its own: others of the file system may be in good health.
 bool Reopen(File* file, int* numRetried) {
     {
         const ExclLockScope scope(Lock());
@@ -109,26 +152,26 @@ bool Reopen(File* file, int* numRetried) {
             return false;
         }
     }
-    AIOMgr_Wait(Below(file)->get());
-    Underlying reopened = std::make_shared<std::unique_ptr<AIOHandle>>();
-    Underlying old;
-    {
-        const ExclLockScope scope(Lock());
-        old = std::exchange(file->underlying, reopened);
-    }
-    old.reset();  // with its lock on the file
+    Underlying old = Below(file);
+    AIOMgr_Wait(old->get());
     AIOHandle* handle;
-    if (AIOMgr_Open(&handle, file->path, file->accessFlags, FIO_ACT_OPEN, file->manager.c_str()) !=
-        AIOMGR_SUCCESS) {
+    if (OpenBelow(file, FIO_ACT_OPEN, &handle) != AIOMGR_SUCCESS) {
         Log("QEVAIOMGR: Reopen failed for %s\n", file->path.c_str());
     }
     std::vector<Request*> parked;
     {
         const ExclLockScope scope(Lock());
-        file->underlying = std::make_shared<std::unique_ptr<AIOHandle>>(handle);
+        if (handle != nullptr) {
+            file->earlierFailedSyncs += AIOMgr_CountFailedSyncs(old->get());
+            for (int32_t i = 0; i < file->forcedSyncMode; i++) {
+                AIOMgr_ForceSyncMode(handle, true);
+            }
+            file->underlying = std::make_shared<std::unique_ptr<AIOHandle>>(handle);
+        }
         file->reopening = false;
         parked.swap(file->parked);
     }
+    old.reset();
     *numRetried += static_cast<int>(parked.size());
     std::ranges::for_each(parked, Submit);
     return handle != nullptr;
@@ -470,12 +513,12 @@ AIOMgrError Open(const std::string& path, uint32_t accessFlags, FileIOAction act
         file->manager = underlyingManager;
     }
     AIOHandle* below;
-    AIOMgrError error = AIOMgr_Open(&below, path, accessFlags, action, file->manager.c_str());
+    AIOMgrError error = OpenBelow(file.get(), action, &below);
     if (error == AIOMGR_NO_MANAGER) {
         Log("QEVAIOMGR: Cannot open aioMgr '%s'. Retrying with aioMgr '%s'.\n",
             file->manager.c_str(), "Simple");
         file->manager = "Simple";
-        error = AIOMgr_Open(&below, path, accessFlags, action, file->manager.c_str());
+        error = OpenBelow(file.get(), action, &below);
     }
     if (error == AIOMGR_SUCCESS) {
         file->underlying = std::make_shared<std::unique_ptr<AIOHandle>>(below);
@@ -512,14 +555,29 @@ AIOMgrError Close(AIOHandle* handle) {
         const ExclLockScope scope(Lock());
         std::erase(files, file.get());
     }
-    AIOHandle* const below = file->underlying->release();
-    return below == nullptr ? AIOMgr_ErrorFromErrno(EIO) : AIOMgr_Close(below);
+    return AIOMgr_Close(file->underlying->release());
 }
 
 // Calls the function of aioMgr.h on the file below.
 template <auto function, typename... Arguments>
 auto Forward(AIOHandle* handle, Arguments... arguments) {
     return function(Below(handle)->get(), arguments...);
+}
+
+void ForceSyncMode(AIOHandle* handle, bool on) {
+    {
+        const ExclLockScope scope(Lock());
+        static_cast<File*>(handle)->forcedSyncMode += on ? 1 : -1;
+    }
+    Forward<AIOMgr_ForceSyncMode>(handle, on);
+}
+
+// The handle's own number has those that began before a retry and failed after it.
+uint64_t CountFailedSyncs(AIOHandle* handle) {
+    const ExclLockScope scope(Lock());
+    const File& file = *static_cast<File*>(handle);
+    return file.numFailedSyncs + file.earlierFailedSyncs +
+           AIOMgr_CountFailedSyncs(file.underlying->get());
 }
 
 AIOMgrError GetFD(AIOHandle* handle, int* fd) {
@@ -566,9 +624,9 @@ const AIOMgrInterface gQevSimpleAIOMgr = {
     .truncate = Forward<AIOMgr_Truncate, uint64_t>,
     .sync = Forward<AIOMgr_Sync>,
     .startSync = Forward<AIOMgr_StartSync, AIOMgrCompletionFn, void*>,
-    .countFailedSyncs = Forward<AIOMgr_CountFailedSyncs>,
+    .countFailedSyncs = CountFailedSyncs,
     .isAsync = Forward<AIOMgr_IsAsync>,
-    .forceSyncMode = Forward<AIOMgr_ForceSyncMode, bool>,
+    .forceSyncMode = ForceSyncMode,
     .supportsFileSize = Forward<AIOMgr_SupportsFileSize, uint64_t>,
     .getAllocSize = Forward<AIOMgr_GetAllocSize, uint64_t*, uint64_t*>,
     .setAllocSize = Forward<AIOMgr_SetAllocSize, uint64_t, AIOMgrCompletionFn, void*>,

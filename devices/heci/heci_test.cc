@@ -46,10 +46,6 @@ ssize_t HECIHost_Write(int, const void* buffer, size_t size) {
     echoes.emplace_back(bytes, bytes + size);
     return static_cast<ssize_t>(size);
 }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 
 namespace {
 

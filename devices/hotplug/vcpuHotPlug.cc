@@ -19,7 +19,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
-#include "lib/user/msgList.h"
+#include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -28,6 +28,7 @@
 #include "qev/main/config/numVCPUs.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "vmcore/cpu/cpuid.h"
 #include "vmcore/intr/intr.h"
 #include "vmcore/sharedState.h"
@@ -432,10 +433,11 @@ bool VCPUHotPlug_UseROMTables() {
 }
 
 void VCPUHotPlug_Request(int32_t count, HotPlugDoneFn done, void* data) {
-    MsgList messages;
-    const bool ok = Request(count, &messages);
+    const bool isBusy = Operations_IsRefused(Operation::HotAdd);
+    MsgList messages = isBusy ? Msg_TakeList() : MsgList();
+    const bool ok = !isBusy && Request(count, &messages);
     if (done != nullptr) {
-        done(data, ok ? HOTPLUG_DONE : HOTPLUG_INVALID, messages);
+        done(data, ok ? HOTPLUG_DONE : isBusy ? HOTPLUG_BUSY : HOTPLUG_INVALID, messages);
     }
 }
 

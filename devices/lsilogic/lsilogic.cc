@@ -23,6 +23,8 @@ constexpr uint32_t kFirstLockRank = 625;
 constexpr uint32_t kParallelFrameSize = 96, kSASFrameSize = 128;
 constexpr uint32_t kInitialisedByROM = 2 << kLSIWhoInitShift;
 constexpr int32_t kDefaultPhys = 16;
+// Linux takes half a second to remove a SAS disk, and overlooks one that comes meanwhile.
+constexpr int32_t kEventSpacingUs = 500'000;
 
 void NoteTarget(LSIAdapter* adapter, uint32_t target) {
     uint64_t& word = adapter->shared->targets[target / 64];
@@ -149,7 +151,8 @@ bool LSILogicCreateAdapter(const std::string& name, int instance, Device** devic
     shared->dirty = 1;
 
     auto adapter = std::make_unique<LSIAdapter>(number, shared);
-    adapter->eventSpacingUs = std::max(ConfigDB_GetInt32(10000, "lsilogic.eventSpacing"), 0);
+    adapter->eventSpacingUs =
+        std::max(ConfigDB_GetInt32(kEventSpacingUs, "lsilogic.eventSpacing"), 0);
     HBACommon_RegisterAdapter(adapter.get(), &shared->lock, kFirstLockRank + number);
     if (!Connect(name, adapter.get())) {
         HBACommon_UnregisterAdapter(adapter.get());

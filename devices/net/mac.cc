@@ -2,6 +2,7 @@
 #include "devices/net/mac.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -31,6 +32,9 @@ constexpr int32_t kMinStatisticsMs = 100;
 // Both belong to the main thread.
 MACAdapter* macAdapters[kMACAdapters];
 std::vector<const MACBackendOps*> backends;  // newest first
+// Of adapters that are gone until the machine has restarted. The connections of a process that ends
+// meanwhile are reset by the host.
+auto& leftStates = *new std::array<std::unique_ptr<MACBackendState>, kMACAdapters>;
 
 std::unique_ptr<MACHook>& Hooks(MACAdapter* adapter, MACDirection direction) {
     return adapter->hooks[static_cast<int>(direction)];
@@ -223,6 +227,7 @@ MACAdapterPtr MAC_Init(int index, const MACCallbacks& callbacks) {
         .noPromisc = flag("noPromisc"),
         .downWhenAddrMismatch = flag("downWhenAddrMismatch"),
         .noForgedSrcAddr = flag("noForgedSrcAddr"),
+        .backendState = std::move(leftStates[index]),
     });
     adapter->led = LED_Create(adapter->displayName, LED_NIC, kLEDThreshold);
     LED_SetEnabled(adapter->led, false);
@@ -241,6 +246,9 @@ MACAdapterPtr MAC_Init(int index, const MACCallbacks& callbacks) {
 void MAC_Exit(MACAdapter* adapter) {
     if (MAC_IsConnected(adapter)) {
         MAC_Disconnect(adapter, MACDisconnectMode::Quiet);
+    }
+    if (Checkpoint_IsSuspendResumeActive()) {
+        leftStates[adapter->index] = std::move(adapter->backendState);
     }
     Hooks(adapter, MACDirection::Transmit).reset();
     Hooks(adapter, MACDirection::Receive).reset();
@@ -297,6 +305,14 @@ bool MAC_IsLinkUp(const MACAdapter* adapter) {
 void MAC_LinkStateChanged(MACAdapter* adapter) {
     if (adapter->callbacks.linkChanged != nullptr) {
         adapter->callbacks.linkChanged(adapter->callbacks.clientData);
+    }
+}
+
+void MAC_ForgetNetwork(int index) {
+    leftStates[index].reset();
+    if (MACAdapter* const adapter = macAdapters[index];
+        adapter != nullptr && !MAC_IsConnected(adapter)) {
+        adapter->backendState.reset();
     }
 }
 

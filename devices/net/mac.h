@@ -137,7 +137,9 @@ class MACHook {
     std::unique_ptr<MACHook> next;
 };
 
-// What a back-end keeps for an adapter that is attached to it.
+// What a back-end keeps for an adapter that is attached to it. It may leave that with an adapter
+// that it detaches, whose guest's connections live on: while the cable is out, and while the
+// machine restarts in this process to get a device. The next `attach` takes it or drops it.
 struct MACBackendState {
     virtual ~MACBackendState() = default;
 };
@@ -292,6 +294,9 @@ MACCoalescingConfig MAC_GetCoalescingConfig(int index);
 void MAC_RegisterBackend(const MACBackendOps* ops);
 void MAC_ReceiveReady(MACAdapter* adapter);
 void MAC_LinkStateChanged(MACAdapter* adapter);
+// Drops what a back-end has left, and with it the guest's connections: a disconnected adapter has
+// changed its network, or hasn't come back with the machine. Main thread.
+void MAC_ForgetNetwork(int index);
 
 // The new hook goes ahead of those with the same priority. The other two calls mean the first hook
 // with that priority; there need not be one.

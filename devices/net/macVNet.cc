@@ -555,13 +555,18 @@ bool StartPropagation(const MACAdapter* adapter, const VNetDevice& device, MACVN
 }
 
 bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* deviceName) {
+    std::unique_ptr<VNetHostPort> earlier;
+    if (adapter->backendState != nullptr) {
+        earlier = std::move(StateOf(adapter).port->host);
+        adapter->backendState.reset();
+    }
     const std::optional<VNetDevice> device = VNet_GetNetworkDevice(adapter->index);
     if (!device || device->type == VNetConnectionType::Device) {
         return false;
     }
     auto state = std::make_unique<MACVNetState>();
     ReadSettings(adapter, state.get());
-    state->port = MACVNetPort_Connect(adapter->displayName, *device);
+    state->port = MACVNetPort_Connect(adapter->displayName, *device, std::move(earlier));
     if (state->port == nullptr) {
         ReportUnopenedPort(adapter, device->name);
         return false;
@@ -602,7 +607,9 @@ void MACVNetDisconnect(MACAdapter* adapter) {
     MACVNetSetPeriodicPoll(adapter, false);
     MACVNetCancelLinkStateTimer(adapter);
     LED_SetEnabled(adapter->led, false);
-    adapter->backendState.reset();
+    if (!StateOf(adapter).port->host->HoldsConnections()) {
+        adapter->backendState.reset();
+    }
 }
 
 constexpr MACBackendOps kBackendOps = {

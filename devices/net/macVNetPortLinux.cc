@@ -20,7 +20,8 @@ constexpr int kMaxFramesPerReceive = 256;
 
 // Only numbers and UUIDs from the configuration reach the host, which may act on them as root.
 std::unique_ptr<VNetHostPort> MACVNetPortOpenDevice(const std::string& displayName,
-                                                    const VNetDevice& device) {
+                                                    const VNetDevice& device,
+                                                    std::unique_ptr<VNetHostPort> earlier) {
     if (device.type == VNetConnectionType::Private) {
         // The name of an interface has no room for the whole UUID.
         const UUID uuid = UUID_ParseSpaced(device.name).value_or(UUID{});
@@ -33,8 +34,10 @@ std::unique_ptr<VNetHostPort> MACVNetPortOpenDevice(const std::string& displayNa
             Err_ErrnoToString(ENODEV));
         return nullptr;
     }
-    return *number == kVNetNATNumber ? VNetHostPort_OpenNAT()
-                                     : VNetHostPort_OpenTap("vmnet" + std::to_string(*number));
+    if (*number != kVNetNATNumber) {
+        return VNetHostPort_OpenTap("vmnet" + std::to_string(*number));
+    }
+    return earlier != nullptr ? std::move(earlier) : VNetHostPort_OpenNAT();
 }
 
 [[gnu::hot]] bool IsWanted(const MACVNetPort& port, std::span<const uint8_t> frame) {
@@ -101,10 +104,11 @@ std::unique_ptr<VNetHostPort> MACVNetPortOpenDevice(const std::string& displayNa
 }  // namespace
 
 std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
-                                                 const VNetDevice& device) {
+                                                 const VNetDevice& device,
+                                                 std::unique_ptr<VNetHostPort> earlier) {
     auto port = std::make_unique<MACVNetPort>();
     port->displayName = displayName;
-    port->host = MACVNetPortOpenDevice(displayName, device);
+    port->host = MACVNetPortOpenDevice(displayName, device, std::move(earlier));
     if (port->host == nullptr) {
         Log("VNET: MACVNetPort_Connect: %s: can't open data fd\n", displayName.c_str());
         return nullptr;

@@ -38,9 +38,11 @@ struct MACVNetPort {
     uint32_t errorsLogged = 0;
 };
 
-// Null on failure, possibly with a message.
+// Null on failure, possibly with a message. `earlier` is what the adapter has left when it was last
+// disconnected, or null. It serves again on a network that holds the guest's connections.
 std::unique_ptr<MACVNetPort> MACVNetPort_Connect(const std::string& displayName,
-                                                 const VNetDevice& device);
+                                                 const VNetDevice& device,
+                                                 std::unique_ptr<VNetHostPort> earlier);
 
 inline int MACVNetPort_GetDataFd(const MACVNetPort& port) { return port.host->GetDataFd(); }
 inline int MACVNetPort_GetEventFd(const MACVNetPort& port) { return port.events.Get(); }

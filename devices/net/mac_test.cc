@@ -37,6 +37,7 @@ using testing::Not;
 namespace {
 std::vector<machineTest::Timer> linkTimers;
 uint64_t nowNs = 0;
+bool restarts = false;
 const bool hasPrivateNetwork = PrivateNetwork_Enter();
 }  // namespace
 
@@ -44,10 +45,7 @@ std::optional<UUID> UUIDQEV_GetBiosUUID() {
     return UUID_ParseSpaced("00 11 22 33 44 55 66 77-88 99 aa bb cc 6a 7b fe");
 }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
+bool Checkpoint_IsSuspendResumeActive() { return restarts; }
 PollStatus PollQEV_AddVTimeTimer(PollCallbackFn callback, void* data, int64_t delayUs,
                                  MXUserRecLock*) {
     linkTimers.push_back({callback, data, delayUs});
@@ -105,6 +103,9 @@ class MACLayer : public guestMemoryTest::GuestMemory {
     void Start(const Settings& settings) {
         mac_.reset();
         mac_ = Create(0, settings);
+        Connect();
+    }
+    void Connect() {
         ASSERT_TRUE(MAC_Connect(mac_.get(), nullptr)) << Msg_TakeText();
         MAC_SetAddress(mac_.get(), kTestGuestMAC);
         MAC_SetIFFlags(mac_.get(), MAC_IF_UP | MAC_IF_BROADCAST);
@@ -438,6 +439,89 @@ TEST_F(HostNetwork, NATLeavesDescriptorsToTheMachine) {
     const std::filesystem::directory_iterator open("/proc/self/fd");
     EXPECT_NEAR(std::distance(begin(open), end(open)), 230, 30);
     setrlimit(RLIMIT_NOFILE, &old);
+}
+
+// Otherwise a program of the host would take the first part of an upload for all of it.
+TEST_F(HostNetwork, NATEndsOnlyWhatTheGuestHasEnded) {
+    const Descriptor server(socket(AF_INET, SOCK_STREAM, 0));
+    const sockaddr_in name = {AF_INET, htons(7002), {inet_addr(kPrivateHostAddress)}};
+    ASSERT_EQ(bind(server.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name), 0);
+    ASSERT_EQ(listen(server.Get(), 1), 0);
+    const Settings nat = {{"connectionType", "nat"}};
+    const auto unplug = [this] { MAC_Disconnect(mac_.get(), MACDisconnectMode::Quiet); };
+    const auto restart = [&](const std::function<void()>& meanwhile) {
+        restarts = true;
+        mac_.reset();
+        restarts = false;
+        meanwhile();
+        Start(nat);
+    };
+    uint8_t flags;
+    TestDatagram segment = {.destinationPort = 7002};
+    Descriptor peer;
+    // A segment of the network's that acknowledges so much of the guest's, or with that flag.
+    const auto awaitSegment = [&](uint32_t acknowledged, uint8_t flag = 0) {
+        const size_t tcp = segment.L4Offset();
+        Frame frame;
+        do {
+            frame = Await(ETH_TYPE_IPV4);
+        } while (!frame.empty() && (LoadBigEndian<uint32_t>(&frame[tcp + 8]) < acknowledged ||
+                                    (frame[tcp + kTCPFlagsOffset] & flag) != flag));
+        segment.acknowledged = frame.empty() ? 0 : LoadBigEndian<uint32_t>(&frame[tcp + 4]) + 1;
+    };
+    const auto end = [&] { flags |= kTCPFlagFIN; };
+    const auto endAfterPeer = [&] {
+        shutdown(peer.Get(), SHUT_WR);
+        awaitSegment(1005, kTCPFlagFIN);
+        end();
+    };
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        const char* result;
+    } cases[] = {
+        {"the guest ends it", end, "more, end"},
+        {"it does so after the other side", endAfterPeer, "more, end"},
+        {"the cable is out for a moment", [&] { unplug(), Connect(); }, "more"},
+        {"the machine restarts", [&] { restart([] {}); }, "more"},
+        {"it restarts without its cable", [&] { unplug(), restart([] {}); }, "more"},
+        {"the adapter goes", [&] { Start(nat); }, "reset"},
+        {"it goes without its cable", [&] { unplug(), Start(nat); }, "reset"},
+        {"it changes its network", [&] { unplug(), MAC_ForgetNetwork(0), Connect(); }, "reset"},
+        {"it isn't back", [&] { restart([] { MAC_ForgetNetwork(0); }); }, "reset"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Start(nat);
+        segment.sourcePort++;
+        const auto send = [&](uint32_t sequence, uint8_t tcpFlags, const std::string& text) {
+            segment.sequence = sequence;
+            segment.tcpFlags = tcpFlags;
+            segment.payload.assign(text.begin(), text.end());
+            Send(segment.Build());
+        };
+        send(1000, kTCPFlagSYN, "");
+        awaitSegment(1001, kTCPFlagSYN);
+        flags = 0x10;  // an acknowledgement
+        send(1001, flags, "some");
+        peer.Reset(accept(server.Get(), nullptr, nullptr));
+        const auto receive = [&]() -> std::string {
+            char text[8];
+            const ssize_t length = WaitReadable(peer.Get()) ? read(peer.Get(), text, 8) : 0;
+            return length > 0 ? std::string(text, length) : length == 0 ? "end" : "reset";
+        };
+        EXPECT_EQ(receive(), "some");
+        c.happens();
+        send(1005, flags, "more");
+        const bool ends = (flags & kTCPFlagFIN) != 0;
+        if (ends) {
+            awaitSegment(1010);
+            mac_.reset();  // what the peer hasn't read yet still comes
+        }
+        std::string result = receive();
+        result += ends ? ", " + receive() : "";
+        EXPECT_EQ(result, c.result);
+    }
 }
 
 class TapNetwork : public HostNetwork {

@@ -400,6 +400,7 @@ void SetNetwork(const Text& label, const Settings& settings,
     const std::optional<unsigned> adapter = ParseLabel(label, &ignored);
     if (IsPresent(*adapter) && differs(settings.Read())) {
         networkChanged |= uint32_t{1} << *adapter;
+        MAC_ForgetNetwork(static_cast<int>(*adapter));
     }
 }
 
@@ -697,6 +698,11 @@ bool QEVZoradClassEthernet_Init() {
     ethernetClass->lock = Device_GetDefaultLock();
     ethernetClass->zoradClass = Ethernet_GetZoradClass();
     Device_Register(ethernetClass);
+    for (unsigned i = 0; i < kMACAdapters; i++) {
+        if (!IsPresent(i)) {
+            MAC_ForgetNetwork(static_cast<int>(i));
+        }
+    }
     Ethernet_Publish();
     return true;
 }

@@ -6,11 +6,13 @@
 #include "devices/scsi/hbaHosted.h"
 #include "devices/scsi/scsiDevice.h"
 #include "lib/log/log.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/operations/operations.h"
 #include "vmcore/monitorAction.h"
 #include "zorad/modules/Disk.h"
 
@@ -41,7 +43,13 @@ void Finish(const Removal& removal) {
     }
 }
 
-void FinishFromPoll(void*) { HBACommon_FinishRemovals(); }
+// Others may be working on the disks.
+void FinishFromPoll(void*) {
+    Operations_Request({.operation = Operation::Remove,
+                        .begin = [](OperationTicket) { HBACommon_FinishRemovals(); }});
+}
+
+constexpr PollClassMask kClasses = PollMaskMain | PollMaskPaused;
 
 HBAAdapter* FindAdapter(StorageKind kind, uint32_t number) {
     return number < kStorageAdaptersPerKind
@@ -128,7 +136,8 @@ bool HBACommon_RemoveTarget(HBAAdapter* adapter, uint32_t target) {
     Removal removal = {device->name, device->removedFn, device->removedData};
     SCSI_RemoveDevice(adapter->bus, target);
     if (removals.empty()) {
-        Poll_CallbackRTime(FinishFromPoll, nullptr, 0, false, nullptr);
+        VERIFY(Poll_Callback(kClasses, PollFlagRemoveAtPowerOff, FinishFromPoll, nullptr, PollRTime,
+                             0, nullptr) == PollSuccess);
     }
     removals.push_back(std::move(removal));
     return true;
@@ -143,7 +152,7 @@ void HBACommon_DetachDisk(const DiskHandle* disk) {
 }
 
 void HBACommon_FinishRemovals() {
-    Poll_CallbackRemoveRTime(FinishFromPoll, nullptr, false);
+    Poll_CallbackRemove(kClasses, PollFlagRemoveAtPowerOff, FinishFromPoll, nullptr, PollRTime);
     for (const Removal& removal : std::exchange(removals, {})) {
         Finish(removal);
     }

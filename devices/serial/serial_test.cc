@@ -32,10 +32,6 @@ int ioctl(int fd, unsigned long request, ...) noexcept {
 }
 
 // The fixture keeps descriptors' callbacks among its timers.
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 
 namespace {
 

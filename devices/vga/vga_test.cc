@@ -374,6 +374,26 @@ TEST_F(VGA, SetsTheAdaptersPaletteWhileThatIsShown) {
 
 // ---- Requests ----------------------------------------------------------------------------------
 
+// Programs that keep the screen-on bit in the index change nothing else.
+TEST_F(VGA, DrawsAnewWhenRegistersChangeItsPixels) {
+    enum What { NOTHING, PIXELS, FONT };
+    const struct {
+        uint32_t index, value;
+        What changes;
+    } kCases[] = {{0x12, 0x0F, NOTHING}, {0x12, 0x07, PIXELS}, {0x10, 0x0C, NOTHING},
+                  {0x10, 0x04, PIXELS},  {0x10, 0x00, FONT},   {0x11, 0x01, NOTHING}};
+    SetMode(3);
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(testing::Message() << c.index << " " << c.value);
+        shared_->redrawAll = shared_->fontChanged = 0;
+        In(0x3DA, 1);
+        Out(0x3C0, 1, c.index | 0x20);
+        Out(0x3C0, 1, c.value);
+        EXPECT_EQ(shared_->redrawAll, c.changes != NOTHING);
+        EXPECT_EQ(shared_->fontChanged, c.changes == FONT);
+    }
+}
+
 TEST_F(VGA, AsksForAPictureUntilItIsDrawn) {
     constexpr uint64_t kMs = 1'000'000;
     SetMode(3);

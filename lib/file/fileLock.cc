@@ -40,6 +40,7 @@
 #include "lib/file/file.h"
 #include "lib/file/fileInt.h"
 #include "lib/file/fileLockInt.h"
+#include "lib/file/otherHostLocks.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/checksum.h"
@@ -360,16 +361,24 @@ int FileLockScanner(const Scan& scan) {
     }
 }
 
+std::vector<std::string> ListEntries(const std::string& directory) {
+    return File_ListDirectory(directory).value_or(std::vector<std::string>());
+}
+
+// False for an entry that isn't a member, or has gone.
+bool ReadMember(const std::string& directory, const std::string& name, FileLockMember* member) {
+    return IsEntryName(name) && name[0] == 'M' &&
+           FileLockMemberValues(directory + "/" + name, member) == 0;
+}
+
 // The name of a member that the function wants and that may be alive. Doesn't wait for those who
 // are choosing a number.
 std::optional<std::string> FindLiveMember(
     const std::string& directory, const std::function<bool(const FileLockMember&)>& isWanted) {
-    const std::vector<std::string> names =
-        File_ListDirectory(directory).value_or(std::vector<std::string>());
+    const std::vector<std::string> names = ListEntries(directory);
     const auto found = std::ranges::find_if(names, [&](const std::string& name) {
         FileLockMember member;
-        return IsEntryName(name) && name[0] == 'M' &&
-               FileLockMemberValues(directory + "/" + name, &member) == 0 && isWanted(member) &&
+        return ReadMember(directory, name, &member) && isWanted(member) &&
                FileLockMayBeAlive(member);
     });
     return found != names.end() ? std::optional(*found) : std::nullopt;
@@ -916,28 +925,53 @@ std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMo
 }
 
 bool FileLock_ExplainOtherHost(const std::string& path, FileLockMode mode, MsgList* messages) {
-    const std::optional<std::string> directory = LockDirectoryOf(path);
-    bool isAlive = false;
-    const auto isOfOtherHost = [&](const FileLockMember& member) {
-        isAlive = member.hold == FileLockHold::Held;
-        return !FileLockIsOfThisHost(member) &&
-               (member.exclusive || mode == FileLockMode::Exclusive);
+    const FileLockWish wish = {path, mode};
+    return FileLock_ExplainOtherHosts({&wish, 1}, messages);
+}
+
+bool FileLock_ExplainOtherHosts(std::span<const FileLockWish> wishes, MsgList* messages) {
+    struct Entry {
+        std::string path, directory, name;
     };
-    const std::optional<std::string> name =
-        directory ? FindLiveMember(*directory, isOfOtherHost) : std::nullopt;
-    if (name && isAlive) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.fileLock.otherContainer)The file '%s' is in use in another "
-                       "container of this host. End the program there first.\n",
-                       path.c_str());
-    } else if (name) {
+    std::vector<Entry> entries;
+    for (const auto& [path, mode] : wishes) {
+        const std::string directory = LockDirectoryOf(path).value_or("");
+        for (const std::string& name : ListEntries(directory)) {
+            FileLockMember member;
+            if (!ReadMember(directory, name, &member) || FileLockIsOfThisHost(member) ||
+                !(member.exclusive || mode == FileLockMode::Exclusive) ||
+                !FileLockMayBeAlive(member)) {
+                continue;
+            }
+            if (member.hold == FileLockHold::Held) {
+                MsgList_Append(messages,
+                               "@&!*@*@(msg.fileLock.otherContainer)The file '%s' is in use in "
+                               "another container of this host. End the program there first.\n",
+                               path.c_str());
+                return true;
+            }
+            entries.push_back({path, directory, name});
+        }
+    }
+    if (entries.size() == 1) {
+        const Entry& entry = entries.front();
         MsgList_Append(messages,
                        "@&!*@*@(msg.fileLock.otherHost)The file '%s' is locked by another host or "
                        "container. If nobody uses the file there any more, delete the entry '%s' "
                        "of the lock directory '%s' and try again.\n",
-                       path.c_str(), name->c_str(), directory->c_str());
+                       entry.path.c_str(), entry.name.c_str(), entry.directory.c_str());
+    } else if (!entries.empty()) {
+        std::string list;
+        for (const Entry& entry : entries) {
+            list += entry.directory + "/" + entry.name + "\n";
+        }
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.fileLock.otherHosts)The file '%s' and others are locked by "
+                       "another host or container. If nobody uses them there any more, delete "
+                       "these entries of their lock directories and try again:\n%s",
+                       entries.front().path.c_str(), list.c_str());
     }
-    return name.has_value();
+    return !entries.empty();
 }
 
 bool FileLock_RemoveLockDirectory(const std::string& path, int* error, MsgList* messages) {

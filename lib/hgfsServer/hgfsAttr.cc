@@ -47,8 +47,9 @@ HgfsAttr AttrOfStatus(const struct stat& status, const HgfsPlace& place) {
     return attr;
 }
 
-bool MayAccess(const HgfsPlace& place, int how) {
-    return faccessat(place.dir->Get(), place.leaf.c_str(), how, AT_EACCESS) == 0;
+bool MayAccess(const HgfsFile& file, int how) {
+    constexpr int flags = AT_EACCESS | AT_SYMLINK_NOFOLLOW;
+    return faccessat(file.dir->Get(), file.leaf.c_str(), how, flags) == 0;
 }
 
 // The target of the link at the place, with NULs between its components.
@@ -189,17 +190,19 @@ HgfsAttr HgfsAttrOfShareList() {
 }
 
 int HgfsAttrOfPlace(const HgfsPlace& place, HgfsAccessBits access, HgfsAttr* attr) {
+    HgfsFile file;
     struct stat status;
-    const int noFollow = place.Follows() ? 0 : AT_SYMLINK_NOFOLLOW;
-    if (fstatat(place.dir->Get(), place.leaf.c_str(), &status, noFollow) != 0) {
-        return errno;
+    int error = HgfsName_FindFile(place, &file);
+    error = error != 0 ? error : HgfsName_GetStatus(file, &status);
+    if (error != 0) {
+        return error;
     }
     *attr = AttrOfStatus(status, place);
     if (access == HgfsAccessBits::Yes && attr->type != HGFS_TYPE_SYMLINK) {
-        const bool mayWrite = place.share.mayWrite && MayAccess(place, W_OK);
-        attr->effectivePerms = (MayAccess(place, R_OK) ? MAY_READ : 0u) |
+        const bool mayWrite = place.share.mayWrite && MayAccess(file, W_OK);
+        attr->effectivePerms = (MayAccess(file, R_OK) ? MAY_READ : 0u) |
                                (mayWrite ? MAY_WRITE : 0u) |
-                               (MayAccess(place, X_OK) ? MAY_EXECUTE : 0u);
+                               (MayAccess(file, X_OK) ? MAY_EXECUTE : 0u);
         attr->mask |= HGFS_ATTR_EFFECTIVE_PERMS;
     }
     return 0;

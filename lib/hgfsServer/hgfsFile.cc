@@ -121,11 +121,12 @@ int HgfsServerOpen(HgfsRequest* request) {
     node.session = request->session;
     node.place = place;
     node.sequential = (mode & HGFS_MODE_SEQUENTIAL) != 0;
-    auto file = std::make_shared<Descriptor>();
-    if (const int error = OpenByRequest(*wanted, mode, place, &node, file.get()); error != 0) {
+    Descriptor file;
+    if (const int error = OpenByRequest(*wanted, mode, place, &node, &file); error != 0) {
         return error == ENOENT && mode != wanted->mode ? EACCES : error;
     }
-    const std::optional<uint32_t> handle = request->server->nodes.Add(std::move(node), file);
+    const std::optional<uint32_t> handle =
+        request->server->nodes.Add(std::move(node), std::move(file));
     if (!handle) {
         return HGFS_INTERNAL_ERROR;
     }
@@ -196,6 +197,10 @@ int HgfsServerWrite(HgfsRequest* request) {
             request->session, wanted->handle, appends ? HgfsAppend::Yes : HgfsAppend::AsOpened,
             &file, &node);
         error != 0) {
+        return error;
+    }
+    // A descriptor that was closed to make room can have lost an earlier write.
+    if (const int error = node.closings->error.exchange(0); error != 0) {
         return error;
     }
     ssize_t actual = 0;

@@ -20,8 +20,6 @@ struct CloseDirectory {
     void operator()(DIR* stream) const { closedir(stream); }
 };
 
-constexpr int DIRECTORY_FLAGS = O_PATH | O_DIRECTORY | O_CLOEXEC;
-
 HgfsNameResult ResultOfError(int error) {
     switch (error) {
         case 0:
@@ -69,14 +67,15 @@ HgfsNameResult ResolveLinks(int root, std::string* path) {
 // Opens a directory of the share; `*path` is afterwards without links.
 HgfsNameResult OpenDirectory(const HgfsPlace& place, std::string* path, Descriptor* directory) {
     const int root = place.root->Get();
-    if (place.Follows()) {
-        const char* name = path->empty() ? "." : path->c_str();
-        directory->Reset(openat(root, name, DIRECTORY_FLAGS));
-        return ResultOfError(*directory ? 0 : errno);
-    }
     *directory = File_OpenDirectoryBelow(root, *path);
     if (*directory || errno != ELOOP) {
         return ResultOfError(*directory ? 0 : errno);
+    }
+    if (place.Follows()) {
+        FileWalkEnd end;
+        const int error = place.roots->Follow(root, *path + "/", &end);
+        *directory = std::move(end.directory);
+        return error == EACCES ? HgfsNameResult::AccessDenied : ResultOfError(error);
     }
     if (const HgfsNameResult result = ResolveLinks(root, path);
         result != HgfsNameResult::Complete) {
@@ -151,37 +150,6 @@ int HgfsErrorOfName(HgfsNameResult result) {
     }
 }
 
-int HgfsRoots::Open(const std::string& path, HgfsDescriptor* root) {
-    {
-        const ExclLockScope scope(lock_.get());
-        const auto known = roots_.find(path);
-        *root = known == roots_.end() ? nullptr : known->second;
-    }
-    // Another directory can have taken its place, or been mounted there.
-    struct stat now;
-    struct stat then;
-    if (*root != nullptr && stat(path.c_str(), &now) == 0 && fstat((*root)->Get(), &then) == 0 &&
-        now.st_dev == then.st_dev && now.st_ino == then.st_ino) {
-        return 0;
-    }
-    *root = std::make_shared<Descriptor>(open(path.c_str(), DIRECTORY_FLAGS));
-    if (!**root) {
-        const int error = errno;
-        root->reset();
-        return error;
-    }
-    const ExclLockScope scope(lock_.get());
-    roots_[path] = *root;
-    return 0;
-}
-
-void HgfsRoots::KeepOnly(const std::vector<std::string>& paths) {
-    const ExclLockScope scope(lock_.get());
-    std::erase_if(roots_, [&](const auto& each) {
-        return std::find(paths.begin(), paths.end(), each.first) == paths.end();
-    });
-}
-
 HgfsNameResult HgfsServerGetLocalNameInfo(HgfsServerState* server, const HgfsFileName& file,
                                           HgfsPlace* place) {
     *place = {};
@@ -200,6 +168,7 @@ HgfsNameResult HgfsServerGetLocalNameInfo(HgfsServerState* server, const HgfsFil
         return HgfsNameResult::Missing;
     }
     place->share = std::move(*share);
+    place->roots = &server->roots;
     if (place->share.path.empty()) {
         if ((server->config.flags & HGFS_CONFIG_WHOLE_HOST) == 0) {
             return HgfsNameResult::AccessDenied;
@@ -246,16 +215,37 @@ HgfsNameResult HgfsName_OpenParent(HgfsPlace* place) {
     return result;
 }
 
+int HgfsName_FindFile(const HgfsPlace& place, HgfsFile* file) {
+    *file = {place.dir, place.leaf};
+    struct stat status;
+    if (!place.Follows() || HgfsName_GetStatus(*file, &status) != 0 || !S_ISLNK(status.st_mode)) {
+        return 0;
+    }
+    FileWalkEnd end;
+    const int error = place.roots->Follow(place.dir->Get(), place.leaf, &end);
+    *file = {std::make_shared<Descriptor>(std::move(end.directory)), std::move(end.leaf)};
+    return error;
+}
+
 Descriptor HgfsName_OpenFile(const HgfsPlace& place, int flags, unsigned mode) {
-    const int noFollow = place.Follows() ? 0 : O_NOFOLLOW;
-    return Descriptor(openat(place.dir->Get(), place.leaf.c_str(),
-                             flags | noFollow | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, mode));
+    HgfsFile file = {place.dir, place.leaf};
+    const int error = (flags & O_EXCL) != 0 ? 0 : HgfsName_FindFile(place, &file);
+    if (error != 0) {
+        errno = error;
+        return {};
+    }
+    return Descriptor(openat(file.dir->Get(), file.leaf.c_str(),
+                             flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, mode));
+}
+
+int HgfsName_GetStatus(const HgfsFile& file, struct stat* status) {
+    return fstatat(file.dir->Get(), file.leaf.c_str(), status, AT_SYMLINK_NOFOLLOW) == 0 ? 0
+                                                                                         : errno;
 }
 
 int HgfsName_Exists(const HgfsPlace& place) {
     struct stat status;
-    return fstatat(place.dir->Get(), place.leaf.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 ? 0
-                                                                                            : errno;
+    return HgfsName_GetStatus({place.dir, place.leaf}, &status);
 }
 
 int HgfsName_ReadDirectory(int directory, const std::function<bool(const char* name)>& take) {

@@ -1,7 +1,6 @@
 // Creating, deleting and renaming, links, and the space on volumes.
 #include <errno.h>
 #include <fcntl.h>
-#include <stdio.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 
@@ -35,10 +34,12 @@ int PlaceOfHandle(HgfsRequest* request, uint32_t handle, HgfsPlace* place) {
         return error;
     }
     // Somebody can have put another file there, which isn't the one that the guest means.
+    HgfsFile file;
     struct stat status;
-    const int noFollow = place->Follows() ? 0 : AT_SYMLINK_NOFOLLOW;
-    if (fstatat(place->dir->Get(), place->leaf.c_str(), &status, noFollow) != 0) {
-        return errno;
+    int error = HgfsName_FindFile(*place, &file);
+    error = error != 0 ? error : HgfsName_GetStatus(file, &status);
+    if (error != 0) {
+        return error;
     }
     return status.st_dev == node->device && status.st_ino == node->inode ? 0 : ENOENT;
 }
@@ -64,24 +65,11 @@ int Delete(HgfsRequest* request, int flags) {
     if (!place.MayChange()) {
         return wanted->file.byHandle ? EPERM : ErrorOfChanging(place);
     }
-    return unlinkat(place.dir->Get(), place.leaf.c_str(), flags) == 0 ? request->Done() : errno;
-}
-
-int Move(const HgfsPlace& from, const HgfsPlace& to, bool replaces) {
-    const int fromDir = from.dir->Get();
-    const int toDir = to.dir->Get();
-    const unsigned flags = replaces ? 0 : RENAME_NOREPLACE;
-    if (renameat2(fromDir, from.leaf.c_str(), toDir, to.leaf.c_str(), flags) == 0) {
-        return 0;
+    const int directory = place.dir->Get();
+    if (const int error = place.roots->CheckDelete(directory, place.leaf); error != 0) {
+        return error;
     }
-    if (errno != EINVAL || replaces) {
-        return errno;
-    }
-    // File systems without that flag: the best that can be done is to look first.
-    if (const int missing = HgfsName_Exists(to); missing != ENOENT) {
-        return missing == 0 ? EEXIST : missing;
-    }
-    return renameat(fromDir, from.leaf.c_str(), toDir, to.leaf.c_str()) == 0 ? 0 : errno;
+    return unlinkat(directory, place.leaf.c_str(), flags) == 0 ? request->Done() : errno;
 }
 
 struct Space {
@@ -182,7 +170,9 @@ int HgfsServerRename(HgfsRequest* request) {
         return error == ENOENT ? EACCES : error;
     }
     const bool replaces = (wanted->hints & HGFS_RENAME_HINT_NO_REPLACE) == 0;
-    if (const int error = Move(from, to, replaces); error != 0) {
+    if (const int error =
+            from.roots->Move(from.dir->Get(), from.leaf, to.dir->Get(), to.leaf, replaces);
+        error != 0) {
         return error;
     }
     request->server->nodes.Move(from, to);
@@ -204,16 +194,18 @@ int HgfsServerCreateSymlink(HgfsRequest* request) {
     if (!place.share.mayWrite) {
         return ErrorOfCreating(place);
     }
-    if (place.Follows()) {
-        return EACCES;  // the guest could make a link to any file and have it followed
+    // The guest could make a link to any file and have it followed.
+    const int directory = place.dir->Get();
+    const int refused = place.Follows() ? EACCES : place.roots->CheckNewLink(directory, place.leaf);
+    if (refused != 0) {
+        return refused;
     }
     std::string target(wanted->to.name);
     if (target.size() >= HGFS_MAX_PATH) {
         return ENAMETOOLONG;
     }
     std::replace(target.begin(), target.end(), '\0', '/');
-    return symlinkat(target.c_str(), place.dir->Get(), place.leaf.c_str()) == 0 ? request->Done()
-                                                                                : errno;
+    return symlinkat(target.c_str(), directory, place.leaf.c_str()) == 0 ? request->Done() : errno;
 }
 
 int HgfsServerQueryVolume(HgfsRequest* request) {

@@ -5,9 +5,49 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <atomic>
+
+#include "lib/log/guestLog.h"
+#include "lib/misc/err.h"
 
 // Descriptors are closed after the lock is released, since closing can wait for a file server.
+
+namespace {
+
+// A descriptor that tells its node's closings how it has closed.
+HgfsDescriptor MakeShared(Descriptor file, const std::shared_ptr<HgfsClosings>& closings) {
+    ++closings->open;
+    return {new Descriptor(std::move(file)), [closings](Descriptor* own) {
+                if (close(own->Take()) != 0) {
+                    const int error = errno;
+                    GUEST_WARNING("%s: the host has lost what a guest wrote to a file: %s\n",
+                                  "HgfsCloseFile", Err_ErrnoToString(error));
+                    closings->error = error;
+                }
+                delete own;
+                --closings->open;
+                closings->open.notify_all();
+            }};
+}
+
+// Neither deleted nor without any rights. Asks nobody but the kernel.
+bool CanOpenAgain(int file, int access) {
+    struct statx status;
+    if (statx(file, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_NLINK | STATX_MODE, &status) !=
+        0) {
+        return true;
+    }
+    constexpr unsigned mayRead = S_IRUSR | S_IRGRP | S_IROTH;
+    constexpr unsigned mayWrite = S_IWUSR | S_IWGRP | S_IWOTH;
+    return status.stx_nlink != 0 && (access == O_WRONLY || (status.stx_mode & mayRead) != 0) &&
+           (access == O_RDONLY || (status.stx_mode & mayWrite) != 0);
+}
+
+bool AppendsFromNowOn(int file) {
+    const int flags = fcntl(file, F_GETFL);
+    return flags >= 0 && fcntl(file, F_SETFL, flags | O_APPEND) == 0;
+}
+
+}  // namespace
 
 void HgfsNodes::Uncache(Entry* entry, Closed* closed) {
     if (entry->file != nullptr) {
@@ -30,22 +70,32 @@ HgfsNodes::Entries::iterator HgfsNodes::Forget(Entries::iterator found, Closed* 
     return entries_.erase(found);
 }
 
-// Files whose position counts go last: another thread mustn't move it meanwhile.
 bool HgfsNodes::MakeRoom(Closed* closed) {
     if (cached_.size() < maxCached_) {
         return true;
     }
-    for (const bool sequential : {false, true}) {
-        for (auto handle = cached_.rbegin(); handle != cached_.rend(); ++handle) {
-            Entry& entry = entries_.at(*handle);
-            if (entry.node.sequential == sequential &&
-                (!sequential || entry.file.use_count() == 1)) {
-                Uncache(&entry, closed);
-                return true;
-            }
+    // Files whose position counts go late: another thread mustn't move it meanwhile.
+    Entry* sequential = nullptr;
+    Entry* last = nullptr;
+    for (auto handle = cached_.rbegin(); handle != cached_.rend(); ++handle) {
+        Entry& entry = entries_.at(*handle);
+        if (entry.node.sequential && entry.file.use_count() != 1) {
+            continue;
+        }
+        if (!CanOpenAgain(entry.file->Get(), entry.node.access)) {
+            last = last == nullptr ? &entry : last;
+        } else if (entry.node.sequential) {
+            sequential = sequential == nullptr ? &entry : sequential;
+        } else {
+            Uncache(&entry, closed);
+            return true;
         }
     }
-    return false;
+    Entry* const closes = sequential != nullptr ? sequential : last;
+    if (closes != nullptr) {
+        Uncache(closes, closed);
+    }
+    return closes != nullptr;
 }
 
 void HgfsNodes::MakeRoomForHandle(const HgfsSession* session, Closed* closed) {
@@ -59,7 +109,8 @@ void HgfsNodes::MakeRoomForHandle(const HgfsSession* session, Closed* closed) {
     }
 }
 
-std::optional<uint32_t> HgfsNodes::Add(HgfsNode node, HgfsDescriptor file) {
+std::optional<uint32_t> HgfsNodes::Add(HgfsNode node, Descriptor opened) {
+    HgfsDescriptor file = MakeShared(std::move(opened), node.closings);
     Closed closed;
     const ExclLockScope scope(lock_.get());
     MakeRoomForHandle(node.session, &closed);
@@ -90,13 +141,14 @@ int HgfsNodes::Open(const HgfsSession* session, uint32_t handle, HgfsAppend appe
         Entry& entry = found->second;
         std::list<uint32_t>& used = used_.at(session);
         used.splice(used.begin(), used, entry.use);
-        if (entry.file != nullptr && (append == HgfsAppend::AsOpened || entry.node.append)) {
+        const bool turns = append == HgfsAppend::Yes && !entry.node.append;
+        entry.node.append |= turns;
+        if (entry.file != nullptr && (!turns || AppendsFromNowOn(entry.file->Get()))) {
             cached_.splice(cached_.begin(), cached_, entry.place);
             *file = entry.file;
             *node = entry.node;
             return 0;
         }
-        entry.node.append |= append == HgfsAppend::Yes;
         Uncache(&entry, &closed);
         *node = entry.node;
     }
@@ -106,21 +158,21 @@ int HgfsNodes::Open(const HgfsSession* session, uint32_t handle, HgfsAppend appe
         result != HgfsNameResult::Complete) {
         return HgfsErrorOfName(result);
     }
-    auto opened = std::make_shared<Descriptor>(
-        HgfsName_OpenFile(place, node->access | (node->append ? O_APPEND : 0)));
-    if (!*opened) {
+    Descriptor descriptor = HgfsName_OpenFile(place, node->access | (node->append ? O_APPEND : 0));
+    if (!descriptor) {
         return errno;
     }
     struct stat status;
-    if (fstat(opened->Get(), &status) != 0) {
+    if (fstat(descriptor.Get(), &status) != 0) {
         return errno;
     }
     if (status.st_dev != node->device || status.st_ino != node->inode) {
         return ENOENT;
     }
     if (node->position != 0) {
-        lseek(opened->Get(), node->position, SEEK_SET);
+        lseek(descriptor.Get(), node->position, SEEK_SET);
     }
+    const HgfsDescriptor opened = MakeShared(std::move(descriptor), node->closings);
     const ExclLockScope scope(lock_.get());
     const auto found = entries_.find(handle);
     if (found == entries_.end()) {
@@ -147,17 +199,21 @@ std::optional<HgfsNode> HgfsNodes::Find(const HgfsSession* session, uint32_t han
 
 int HgfsNodes::Close(const HgfsSession* session, uint32_t handle) {
     Closed closed;
+    std::shared_ptr<HgfsClosings> closings;
     {
         const ExclLockScope scope(lock_.get());
         const auto found = entries_.find(handle);
         if (found == entries_.end() || found->second.node.session != session) {
             return EBADF;
         }
+        closings = found->second.node.closings;
         Forget(found, &closed);
     }
-    // A file server may report only here that it couldn't keep what was written.
-    const bool isLast = !closed.empty() && closed.front().use_count() == 1;
-    return isLast && close(closed.front()->Take()) != 0 ? EBADF : 0;
+    closed.clear();
+    for (int open = closings->open; open != 0; open = closings->open) {
+        closings->open.wait(open);
+    }
+    return closings->error;
 }
 
 std::vector<HgfsDescriptor> HgfsNodes::CloseAll(

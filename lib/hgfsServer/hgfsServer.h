@@ -3,6 +3,7 @@
 //   hgfsServer.cc     sessions, and the way of a request to its operation and back
 //   hgfsServerInt.h   what the operations share
 //   hgfsName.cc       from a guest's name to a file below a share, and never outside it
+//   hgfsRoots.cc      the shares' directories, and where a guest may put links
 //   hgfsNodes.cc      open files, and the cache of their descriptors
 //   hgfsFile.cc       open, read, write, close
 //   hgfsAttr.cc       attributes
@@ -27,7 +28,7 @@
 #include <vector>
 
 inline constexpr uint32_t HGFS_SHARE_HOST_DEFAULT_CASE = 0x1;  // names aren't searched by case
-inline constexpr uint32_t HGFS_SHARE_FOLLOW_SYMLINKS = 0x2;    // even to files outside the share
+inline constexpr uint32_t HGFS_SHARE_FOLLOW_SYMLINKS = 0x2;    // the host's, even out of the share
 
 // A directory of the host under the name that the guest sees. An empty path stands for the whole
 // host, which the server refuses unless HGFS_CONFIG_WHOLE_HOST is set.

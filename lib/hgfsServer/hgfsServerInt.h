@@ -75,7 +75,7 @@ struct HgfsServerState {
     const std::shared_ptr<const HgfsShareSource> shares;
     const HgfsServerConfig config;
     std::atomic<uint32_t> handles = 0;  // one counter, so that a handle isn't used again soon
-    HgfsRoots roots;
+    HgfsRoots roots{shares.get(), &config};
     HgfsNodes nodes{&handles, config.maxCachedNodes};
     HgfsSearches searches{&handles};
 

@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 #include <stdio.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
@@ -18,6 +20,20 @@
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
+
+namespace {
+
+std::atomic<ino_t> fullFile = 0;  // loses what was written, as the last close tells
+
+}  // namespace
+
+int close(int fd) {
+    struct stat status;
+    const bool isFull = fullFile != 0 && fstat(fd, &status) == 0 && status.st_ino == fullFile;
+    const auto result = static_cast<int>(syscall(SYS_close, fd));
+    errno = isFull ? ENOSPC : errno;
+    return isFull ? -1 : result;
+}
 
 namespace {
 
@@ -88,10 +104,10 @@ class HgfsServerTest : public testing::Test {
         return {LoadLittleEndian<uint32_t>(&reply[4]), {reply.begin() + 8, reply.end()}};
     }
     Reply Open(const std::string& name, uint32_t mode, uint32_t flags, uint8_t special = 0,
-               uint32_t caseType = 0) {
+               uint32_t caseType = 0, uint8_t owner = 6) {
         std::vector<uint8_t> payload;
         HgfsWriter writer(&payload);
-        writer.Put<uint64_t>(0x80F).Put(mode).Put(flags).Put(special).Put<uint8_t>(6).Zeros(46);
+        writer.Put<uint64_t>(0x80F).Put(mode).Put(flags).Put(special).Put(owner).Zeros(46);
         writer.LongName({.name = name, .caseType = caseType});
         return Send(HGFS_OP_OPEN_V3, payload);
     }
@@ -101,6 +117,11 @@ class HgfsServerTest : public testing::Test {
         writer.Put(handle).Put(flags).Put(offset).Put(static_cast<uint32_t>(text.size()));
         writer.Zeros(8).Text(text);
         return Send(HGFS_OP_WRITE_V3, payload);
+    }
+    uint32_t Close(uint32_t handle) {
+        std::vector<uint8_t> payload;
+        HgfsWriter(&payload).Put(handle).Zeros(8);
+        return Send(HGFS_OP_CLOSE_V3, payload).status;
     }
     // What was read, or the status in brackets.
     std::string Read(uint32_t handle, uint64_t offset = 0) {
@@ -164,10 +185,8 @@ TEST_F(HgfsServerTest, FilesAreWrittenReadMovedAndDeleted) {
     EXPECT_EQ(ByName(HGFS_OP_DELETE_DIR_V3, "pub\0new"s).status, HGFS_STATUS_DIR_NOT_EMPTY);
     EXPECT_EQ(ByName(HGFS_OP_DELETE_FILE_V3, "pub\0new\0a/b"s).status, 0u);
     EXPECT_EQ(ByName(HGFS_OP_DELETE_DIR_V3, "pub\0new"s).status, 0u);
-    std::vector<uint8_t> close;
-    HgfsWriter(&close).Put(handle).Zeros(8);
-    EXPECT_EQ(Send(HGFS_OP_CLOSE_V3, close).status, 0u);
-    EXPECT_EQ(Send(HGFS_OP_CLOSE_V3, close).status, HGFS_STATUS_INVALID_HANDLE);
+    EXPECT_EQ(Close(handle), 0u);
+    EXPECT_EQ(Close(handle), HGFS_STATUS_INVALID_HANDLE);
 }
 
 TEST_F(HgfsServerTest, NoNameLeavesTheShare) {
@@ -204,6 +223,58 @@ TEST_F(HgfsServerTest, NoNameLeavesTheShare) {
     EXPECT_EQ(Open("pub\0up\0secret"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING).status, 0u);
     EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0l"s, "/").status,
               HGFS_STATUS_ACCESS_DENIED);
+}
+
+// Shares that lie in one another, or that links of the host connect, one of which follows links.
+TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowed) {
+    for (const char* name : {"pub/inner/dir", "pub/sub", "pub/dir", "far"}) {
+        fs::create_directories(Host(name));
+    }
+    fs::create_directory_symlink("../pub/dir", Host("far/host"));
+    fs::create_directory_symlink("../../public", Host("pub/inner/host"));
+    shares.Add({"inner", Host("pub/inner"), true, true, HGFS_SHARE_FOLLOW_SYMLINKS});
+    shares.Add({"far", Host("far"), true, true, HGFS_SHARE_FOLLOW_SYMLINKS});
+    shares.Add({"sub", Host("pub/sub"), true, true, 0});
+    shares.Add({"later", Host("pub/later/sub"), true, true, 0});
+    const uint32_t denied = HGFS_STATUS_ACCESS_DENIED;
+    const uint32_t copies = HGFS_STATUS_NOT_SAME_DEVICE;  // as guests do then
+    const struct {
+        uint32_t operation;
+        std::string from;
+        std::string to;
+        uint32_t status;
+    } cases[] = {
+        {HGFS_OP_CREATE_SYMLINK_V3, "pub\0dir\0link"s, Host("public"), 0},
+        {HGFS_OP_CREATE_SYMLINK_V3, "pub\0inner\0link"s, Host("public"), denied},
+        {HGFS_OP_CREATE_SYMLINK_V3, "pub\0inner\0dir\0link"s, Host("public"), denied},
+        {HGFS_OP_CREATE_SYMLINK_V3, "far\0link"s, Host("public"), denied},
+        {HGFS_OP_CREATE_SYMLINK_V3, "pub\0later"s, Host("public"), denied},
+        {HGFS_OP_RENAME_V3, "pub\0dir\0link"s, "inner\0link"s, copies},
+        {HGFS_OP_RENAME_V3, "pub\0dir\0link"s, "pub\0inner\0link"s, copies},
+        {HGFS_OP_RENAME_V3, "pub\0dir\0link"s, "far\0link"s, copies},
+        {HGFS_OP_RENAME_V3, "pub\0dir"s, "inner\0moved"s, copies},
+        {HGFS_OP_RENAME_V3, "pub\0dir"s, "pub\0later"s, denied},
+        {HGFS_OP_RENAME_V3, "pub\0inner"s, "pub\0moved"s, denied},
+        {HGFS_OP_RENAME_V3, "inner\0host"s, "inner\0dir\0host"s, copies},
+        {HGFS_OP_RENAME_V3, "inner\0host"s, "inner\0moved"s, 0},
+        {HGFS_OP_DELETE_DIR_V3, "pub\0sub"s, "", 0},
+        {HGFS_OP_CREATE_SYMLINK_V3, "pub\0sub"s, Host("public"), denied},
+        {HGFS_OP_RENAME_V3, "pub\0dir\0link"s, "pub\0sub"s, denied},
+        {HGFS_OP_RENAME_V3, "pub\0dir\0link"s, "pub\0link"s, 0},
+        {HGFS_OP_RENAME_V3, "pub\0link"s, "pub\0dir\0link"s, 0},
+    };
+    for (const auto& each : cases) {
+        EXPECT_EQ(each.to.empty() ? ByName(each.operation, each.from).status
+                                  : TwoNames(each.operation, each.from, each.to).status,
+                  each.status)
+            << each.operation << " " << std::quoted(each.from) << " " << std::quoted(each.to);
+    }
+    const auto open = [&](const std::string& name) {
+        return Open(name, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING).status;
+    };
+    EXPECT_EQ(open("inner\0moved\0secret"s), 0u);  // by the host's link
+    EXPECT_EQ(open("far\0host\0link\0secret"s), denied);
+    EXPECT_EQ(ByName(HGFS_OP_GETATTR_V3, "far\0host\0link"s).status, denied);
 }
 
 // While a directory and a link to the outside change places, nothing is written outside.
@@ -258,6 +329,50 @@ TEST_F(HgfsServerTest, RightsOfTheShareDecide) {
     EXPECT_EQ(ByName(HGFS_OP_DELETE_FILE_V3, "ro\0old"s).status, HGFS_STATUS_ACCESS_DENIED);
     EXPECT_EQ(ByName(HGFS_OP_DELETE_FILE_V3, "ro\0new"s).status, HGFS_STATUS_NO_SUCH_FILE_OR_DIR);
     EXPECT_EQ(ReadFile(Host("ro/old")), "old");
+}
+
+// The last close of a file's descriptor fails, as it does where a quota or a server has no space.
+TEST_F(HgfsServerTest, LostWritesAreTold) {
+    Start({.maxCachedNodes = 1});
+    const auto open = [&](const std::string& name) {
+        return Open("pub\0"s + name, HGFS_MODE_READ_WRITE, HGFS_OPEN_OR_CREATE).At<uint32_t>(0);
+    };
+    const uint32_t file = open("file");
+    EXPECT_EQ(Write(file, 0, "text").status, 0u);
+    const auto lose = [&] {
+        struct stat status;
+        ASSERT_EQ(stat(Host("pub/file").c_str(), &status), 0);
+        fullFile = status.st_ino;
+    };
+    lose();
+    const uint32_t other = open("other");  // takes the file's descriptor
+    fullFile = 0;
+    EXPECT_EQ(Write(file, 0, "more").status, HGFS_STATUS_NO_SPACE);
+    EXPECT_EQ(Write(file, 0, "more").status, 0u);
+    lose();
+    EXPECT_EQ(Write(other, 0, "text").status, 0u);
+    fullFile = 0;
+    EXPECT_EQ(Close(file), HGFS_STATUS_NO_SPACE);
+    EXPECT_EQ(Close(file), HGFS_STATUS_INVALID_HANDLE);
+    const uint32_t again = open("file");
+    lose();
+    EXPECT_EQ(Close(again), HGFS_STATUS_NO_SPACE);
+    fullFile = 0;
+    EXPECT_EQ(Close(other), 0u);
+}
+
+TEST_F(HgfsServerTest, FilesWithoutNameOrRightsTakeMore) {
+    Start({.maxCachedNodes = 2});
+    const uint32_t readOnly =
+        Open("pub\0a"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_CREATE_NEW, 0, 0, 4).At<uint32_t>(0);
+    const uint32_t deleted =
+        Open("pub\0b"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_CREATE_NEW).At<uint32_t>(0);
+    EXPECT_EQ(ByName(HGFS_OP_DELETE_FILE_V3, "pub\0b"s).status, 0u);
+    for (const uint32_t handle : {readOnly, deleted}) {
+        EXPECT_EQ(Write(handle, 0, "one").status, 0u);
+        EXPECT_EQ(Write(handle, 0, "two", HGFS_WRITE_APPEND).status, 0u);
+        EXPECT_EQ(Read(handle), "onetwo");
+    }
 }
 
 TEST_F(HgfsServerTest, FilesOutliveTheirDescriptors) {

@@ -1,11 +1,13 @@
 #include "lib/panic/panicSupport.h"
 
+#include <malloc.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <csetjmp>
 #include <cstring>
 
 #include "lib/config/configDB.h"
@@ -15,6 +17,7 @@
 #include "lib/misc/util.h"
 #include "lib/sig/sig.h"
 #include "lib/string/str.h"
+#include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 
 namespace {
@@ -29,6 +32,20 @@ int32_t coreDumpFlags = 0;
 
 void* reserve = nullptr;
 size_t reserveSize = 0;
+
+// Of Panic_TryStep.
+std::atomic<pid_t> tryingThread = 0;
+jmp_buf stepLeft;
+
+// The alarm reaches any thread.
+void LeaveStep(int) {
+    const pid_t thread = tryingThread;
+    if (thread == gettid()) {
+        longjmp(stepLeft, 1);
+    } else if (thread != 0) {
+        tgkill(getpid(), thread, SIGALRM);
+    }
+}
 
 }  // namespace
 
@@ -111,6 +128,42 @@ void Panic_CoreDump() {
     Sig_CoreDump();
 }
 
+bool Panic_TryStep(unsigned seconds, void (*step)(const void*), const void* data) {
+    struct sigaction action = {};
+    struct sigaction previousAction;
+    action.sa_handler = LeaveStep;
+    sigset_t alarmOnly;
+    sigset_t previousMask;
+    sigemptyset(&alarmOnly);
+    sigaddset(&alarmOnly, SIGALRM);
+    sigaction(SIGALRM, &action, &previousAction);
+    pthread_sigmask(SIG_UNBLOCK, &alarmOnly, &previousMask);
+    const bool isDone = setjmp(stepLeft) == 0;
+    if (isDone) {
+        tryingThread = gettid();
+        Sig_SetFaultJmpBuf(&stepLeft);
+        alarm(seconds);
+        step(data);
+    }
+    tryingThread = 0;
+    alarm(0);
+    Sig_SetFaultJmpBuf(nullptr);
+    pthread_sigmask(SIG_SETMASK, &previousMask, nullptr);
+    sigaction(SIGALRM, &previousAction, nullptr);
+    return isDone;
+}
+
+bool Panic_CanAllocate() {
+    constexpr unsigned kPatienceSeconds = 5;
+    if (!VThread_IsInSignalHandler()) {
+        return true;
+    }
+    // Takes the locks of all parts of the heap, one after the other.
+    static const bool canAllocate = Panic_TryStep(
+        kPatienceSeconds, [](const void*) { static_cast<void>(mallinfo2()); }, nullptr);
+    return canAllocate;
+}
+
 int Panic_Begin(char* message, size_t size, const char* format, va_list args) {
     static std::atomic<bool> begun = false;
     static constinit thread_local int panics __attribute__((tls_model("initial-exec"))) = 0;
@@ -140,6 +193,17 @@ int Panic_Begin(char* message, size_t size, const char* format, va_list args) {
     return panics++;
 }
 
+void Panic_TellUser(const char* message) {
+    constexpr unsigned kReadingSeconds = 300;  // more than a message waits for its reader
+    if (!Panic_CanAllocate() ||
+        !Panic_TryStep(
+            kReadingSeconds,
+            [](const void* text) { Msg_PanicReport("%s", static_cast<const char*>(text)); },
+            message)) {
+        Log("Panic: the user can't be told.\n");
+    }
+}
+
 void Panic_EndNested(int earlierPanics, const char* message) {
     if (earlierPanics == 2) {
         Log_SetLockFree(true);
@@ -166,7 +230,7 @@ void Panic_Default(const char* format, va_list args) {
         Panic_CoreDump();
     }
     Panic_LoopOnPanic();
-    Msg_PanicReport("%s", message);
+    Panic_TellUser(message);
     Log("Exiting\n");
     _exit(255);
 }

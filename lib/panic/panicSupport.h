@@ -42,12 +42,24 @@ void Panic_ReserveCoreDumpSpace();
 // Gives the reserve back and writes a core dump; the process goes on.
 void Panic_CoreDump();
 
+// Runs a step that the panic can do without, for some seconds at most. A panic can begin with any
+// lock held, and whoever then waits for it on the same thread waits for good. False when the time
+// is up, or when the step has crashed: it is left where it was. Not inside another one's step.
+bool Panic_TryStep(unsigned seconds, void (*step)(const void* data), const void* data);
+
+// Whether the calling thread can still allocate memory. One that the heap's own functions have
+// ended, since they found the heap damaged, has its lock. Asks once; may take some seconds.
+bool Panic_CanAllocate();
+
 // The beginning of a panic on the calling thread: formats the message, cut to `size` bytes and
 // ended by a newline, prints it on the standard error stream, breaks into a debugger as set, and
 // readies the log. Returns how many panics of this thread have begun before. Where another thread
 // is in its panic already, the message joins its report and the call doesn't return.
 int Panic_Begin(char* message, size_t size, const char* format, va_list args)
     __attribute__((format(printf, 3, 0)));
+// Posts the report of the panic to the user, who has some minutes to read it. A thread that can't
+// do so leaves it.
+void Panic_TellUser(const char* message);
 // The end of a panic that was raised during a panic: the less, the more have begun before it.
 [[noreturn]] void Panic_EndNested(int earlierPanics, const char* message);
 

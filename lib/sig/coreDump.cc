@@ -22,6 +22,7 @@
 #include "lib/misc/err.h"
 #include "lib/misc/host/id.h"
 #include "lib/misc/page.h"
+#include "lib/panic/panicSupport.h"
 #include "lib/sig/sig.h"
 
 namespace {
@@ -126,7 +127,9 @@ void WaitForChild(pid_t pid) {
         if (ended == pid) {
             if (WCOREDUMP(status)) {
                 Log("Core dumped.\n");
-                LogCoreFile(pid);
+                if (Panic_CanAllocate()) {
+                    LogCoreFile(pid);
+                }
             } else {
                 Log("Child process %d failed to dump core (status %#x).\n", pid, status);
             }

@@ -288,7 +288,7 @@ void CodeSet_Init(const char* dataDirectory) {
     std::string path = Str_AsprintfOrPanic(
         "%s/%s", dataDirectory != nullptr ? dataDirectory : kDataDirectory, kDataFile);
     struct stat status;
-    if (stat(path.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) {
+    if (stat(path.c_str(), &status) != 0 || S_ISDIR(status.st_mode) || ICU_Get() == nullptr) {
         icuUnavailable = true;
         return;
     }

@@ -2,15 +2,19 @@
 
 #include <dlfcn.h>
 
+#include <optional>
+
+#include "lib/log/log.h"
 #include "lib/panic/panic.h"
 
 namespace {
 
-ICUFunctions Load() {
+std::optional<ICUFunctions> Load() {
     constexpr char kLibrary[] = "libicuuc.so." U_ICU_VERSION_SHORT;
     void* const library = dlopen(kLibrary, RTLD_LAZY | RTLD_LOCAL);
     if (library == nullptr) {
-        Panic("Cannot load %s: %s\n", kLibrary, dlerror());
+        Log("Cannot load %s: %s\n", kLibrary, dlerror());
+        return std::nullopt;
     }
     ICUFunctions functions;
 // ICU's headers give every name the version's suffix, so what is looked up is the expanded name.
@@ -27,6 +31,6 @@ ICUFunctions Load() {
 }  // namespace
 
 const ICUFunctions* ICU_Get() {
-    static const ICUFunctions functions = Load();
-    return &functions;
+    static const std::optional<ICUFunctions> functions = Load();
+    return functions ? &*functions : nullptr;
 }

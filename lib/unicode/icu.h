@@ -3,7 +3,8 @@
 //     ICU_Get()->u_foldCase(codePoint, U_FOLD_CASE_DEFAULT)
 //
 // The library is loaded by the first call: few processes have text that asks for it, and loading it
-// takes as long as much of the rest of a start.
+// takes as long as much of the rest of a start. A host may lack it, or have another version. A
+// guest brings about calls, too, so that is no reason to end.
 #pragma once
 
 #include <unicode/putil.h>
@@ -33,5 +34,5 @@ struct ICUFunctions {
 #undef ICU_FUNCTION
 };
 
-// Never null: a host without the library ends the process. Any thread.
+// Null on a host without the library. Any thread.
 const ICUFunctions* ICU_Get();

@@ -3,6 +3,9 @@
 // The latter work on arrays of code points, where positions are indices.
 #include "lib/unicode/unicode.h"
 
+#include <locale.h>
+#include <wctype.h>
+
 #include <algorithm>
 #include <cstring>
 #include <mutex>
@@ -89,13 +92,27 @@ ptrdiff_t Find(const char* operation, Occurrence which, std::string_view text, p
     return found == range.npos ? -1 : range.data() - textPoints.data() + found;
 }
 
+// As ICU folds it, but for the order of Cherokee letters: some letters have several small forms,
+// but one capital.
+char32_t FoldCaseWithoutICU(char32_t value) {
+    constexpr char32_t kCapitalIWithDot = 0x130;
+    constexpr char32_t kSmallDotlessI = 0x131;  // neither is a form of the other i
+    static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return locale == nullptr || value == kCapitalIWithDot || value == kSmallDotlessI
+               ? value
+               : towlower_l(towupper_l(value, locale), locale);
+}
+
 char32_t FoldCase(char32_t value) {
     if (value < 0x80) {
         return value >= 'A' && value <= 'Z' ? value - 'A' + 'a' : value;
     }
-    // Only the characters of the first plane have their cases folded.
-    return value > 0xFFFF ? value
-                          : ICU_Get()->u_foldCase(static_cast<UChar32>(value), U_FOLD_CASE_DEFAULT);
+    if (value > 0xFFFF) {  // only the characters of the first plane have their cases folded
+        return value;
+    }
+    const ICUFunctions* const icu = ICU_Get();
+    return icu == nullptr ? FoldCaseWithoutICU(value)
+                          : icu->u_foldCase(static_cast<UChar32>(value), U_FOLD_CASE_DEFAULT);
 }
 
 }  // namespace

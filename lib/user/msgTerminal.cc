@@ -14,6 +14,7 @@
 #include <thread>
 #include <utility>
 
+#include "lib/sig/sig.h"
 #include "lib/unicode/codeSet.h"
 
 namespace {
@@ -36,6 +37,8 @@ struct Terminal {
     bool isStuck = false;  // nobody waits again until everything is out
 };
 
+thread_local bool isTerminalThread = false;
+
 // Never freed: the thread lives as long as the process.
 Terminal& GetTerminal() {
     static Terminal& terminal = *new Terminal;
@@ -57,6 +60,8 @@ void WriteAll(const Piece& piece) {
 
 void Run() {
     pthread_setname_np(pthread_self(), "terminal");
+    Sig_BlockThreadSignals();  // gives it a stack for its faults
+    isTerminalThread = true;
     Terminal& terminal = GetTerminal();
     std::unique_lock lock(terminal.mutex);
     for (;;) {
@@ -79,11 +84,15 @@ bool TakesText(int fd) {
     return poll(&ready, 1, 0) != 0;
 }
 
-// The process's signals are for its other threads.
+// The process's signals are for its other threads. The thread's own faults aren't: the kernel ends
+// a process that blocks them, without a report.
 void StartThread() {
-    sigset_t all, before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
+    sigset_t others, before;
+    sigfillset(&others);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP, SIGABRT}) {
+        sigdelset(&others, fault);
+    }
+    pthread_sigmask(SIG_SETMASK, &others, &before);
     std::thread(Run).detach();
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
@@ -95,6 +104,9 @@ void MsgTerminalWrite(int fd, const std::string& text) {
     std::string bytes =
         CodeSet_Convert("UTF-8", text, CodeSet_CurrentCodeSetName(), CodeSetErrors::Substitute)
             .value_or(text);
+    if (isTerminalThread) {  // a fault of its own has ended its work
+        return WriteAll({fd, bytes});
+    }
     Terminal& terminal = GetTerminal();
     std::unique_lock lock(terminal.mutex);
     if (terminal.waitingBytes + bytes.size() > kMostWaiting && !terminal.pieces.empty()) {

@@ -377,7 +377,7 @@ std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId) {
         !SWBWindow_InUngrabRegion(windowId, hit->point)) {
         return hit->point;
     }
-    const miBox& dest = window->destRect;
+    const miBox dest = SWBWindow_GetVisibleDestRect(*window);
     const miPoint centre = {dest.x1 + Rect_Width(dest) / 2, dest.y1 + Rect_Height(dest) / 2};
     MKSX_WarpPointer(windowId, centre);
     return centre;

@@ -540,8 +540,3 @@ TEST_F(Input, ClipboardGoesFourBytesAtATime) {
 int64_t MKS_NowUs() { return nowUs; }
 void MKSRemoteMgr_SetLEDs(uint8_t leds) { lights.push_back(leds); }
 void MKS_Ungrab(MKSUngrab) { ungrabs++; }
-
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}

@@ -100,8 +100,3 @@ int64_t MKS_NowUs() { return nowUs; }
 void SVGA_PrepareFrame() { events += "frame "; }
 void SVGA_SkipFrame() { events += "skip "; }
 void SWBScreenComp_DamageAll() { events += "all "; }
-
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}

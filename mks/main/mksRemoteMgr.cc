@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
-#include <map>
 #include <tuple>
 #include <utility>
 
@@ -40,6 +39,7 @@ struct Console {
     uint64_t id;
     MKSConsoleInfo info;
     std::string source;  // who answers for it, see SourceOf
+    bool isTrusted;      // of the machine's own user, or known to the daemon
     VNCBackend* backend = nullptr;
     bool isLive = true;
     bool isListed = false;  // since its last change
@@ -414,26 +414,31 @@ bool IsUndecided(const Console& console) {
 
 // Whoever hasn't got past the handshake makes room: else clients without the password could keep
 // everybody out. It is one from where most of them are, there rather a silent one than one that
-// somebody may be typing the password for, and of these the oldest. False when all are in use.
-bool MakeRoom(uint32_t limit) {
+// somebody may be typing the password for, and of these the oldest. Strangers never take the place
+// of somebody who is trusted, however many addresses they have. False when there is no room.
+bool MakeRoom(uint32_t limit, bool isForTrusted) {
     const auto& consoles = remoteMgr.consoles;
     if (std::ranges::count(consoles, true, &Console::isLive) < limit) {
         return true;
     }
-    std::map<std::string_view, std::vector<const Console*>> waiting;
-    for (const Console& console : consoles) {
-        if (IsUndecided(console)) {
-            waiting[console.source].push_back(&console);
+    std::vector<const Console*> waiting;  // in the order in which they have come
+    for (const bool isTrusted : {false, true}) {
+        for (const Console& console : consoles) {
+            if (console.isTrusted == isTrusted && IsUndecided(console)) {
+                waiting.push_back(&console);
+            }
+        }
+        if (!waiting.empty() || !isForTrusted) {
+            break;
         }
     }
     if (waiting.empty()) {
         return false;
     }
-    const auto& most = std::ranges::max_element(waiting, {}, [](const auto& it) {
-                           return it.second.size();
-                       })->second;
-    const Console* const leaver = *std::ranges::min_element(
-        most, {}, [](const Console* console) { return VNCBackend_GetStage(console->backend); });
+    const Console* const leaver = *std::ranges::min_element(waiting, {}, [&](const Console* it) {
+        return std::pair(-std::ranges::count(waiting, it->source, &Console::source),
+                         VNCBackend_GetStage(it->backend));
+    });
     Log("MKSRemoteMgr: Connection %s makes room for a new one\n", leaver->info.label.c_str());
     VNCBackend_Destroy(leaver->backend);
     return true;
@@ -449,16 +454,19 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
     const uint32_t limit = std::min(
         static_cast<uint32_t>(ConfigDB_GetInt32(kMostConsoles, "RemoteDisplay.maxConnections")),
         kMostConsoles);
-    if (!MakeRoom(limit)) {
+    // The daemon has looked at its clients itself.
+    const TcpPeer peer = console.source == MKSConsoleSource::Port
+                             ? TcpPeer_Find(AsyncSocket_GetFd(asock))
+                             : TcpPeer::Own;
+    const bool isStranger = peer == TcpPeer::Stranger;
+    const bool isTrusted = peer == TcpPeer::Own;
+    if (!MakeRoom(limit, isTrusted)) {
         Warning("MKSRemoteMgr: Reached maximum remote connections (%u), rejecting new connection\n",
                 limit);
         AsyncSocket_Close(asock);
         return;
     }
     Log("MKSRemoteMgr: AddRemoteConsole (numConsoles=%zu)\n", remoteMgr.consoles.size());
-    // The daemon has looked at its clients itself.
-    const bool isStranger = console.source == MKSConsoleSource::Port &&
-                            TcpPeer_Find(AsyncSocket_GetFd(asock)) == TcpPeer::Stranger;
     const std::string source = SourceOf(console.address, isStranger);
     int64_t greetingDelayUs = 0;
     if (remoteMgr.key) {  // else there is nothing to guess
@@ -478,7 +486,8 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
                       .label = std::to_string(id),
                       .connectTimeUs = static_cast<int64_t>(Hostinfo_UptimeUS()),
                       .source = console.source},
-             .source = source});
+             .source = source,
+             .isTrusted = isTrusted});
         remoteMgr.added++;
     }
     const int socketId = AsyncSocket_GetID(asock);

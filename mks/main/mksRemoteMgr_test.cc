@@ -11,6 +11,7 @@
 #include "lib/connect/cnx.h"
 #include "lib/keyboard/hidKeymap.h"
 #include "lib/log/capturedLog.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/host/tcpPeer.h"
 #include "lib/misc/testing/testPort.h"
@@ -334,6 +335,60 @@ TEST_F(RemoteDisplay, StrangersKeepNobodyOut) {
     EXPECT_FALSE(Connect()->Open("secret"));
     first->RequestUpdate(false);
     EXPECT_TRUE(first->ReadUpdate()) << first->error();
+}
+
+// Whose wrong clients have as many addresses as there are places.
+TEST_F(RemoteDisplay, ManyAddressesDoNotKeepTheOwnerOut) {
+    constexpr in_addr_t kFirstAddress = 0x7F000101;
+    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
+    ConfigDB_SetInt32(3, "RemoteDisplay.maxConnections");
+    PowerOn();
+    const auto connectFrom = [&](in_addr_t address) {
+        Descriptor fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        const auto call = [&](auto function, in_addr_t host, int port) {
+            const sockaddr_in name = {.sin_family = AF_INET,
+                                      .sin_port = htons(static_cast<uint16_t>(port)),
+                                      .sin_addr = {htonl(host)},
+                                      .sin_zero = {}};
+            EXPECT_EQ(function(fd.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name), 0);
+        };
+        call(bind, address, 0);
+        call(connect, INADDR_LOOPBACK, port_.Number());
+        return fd;
+    };
+    const auto typePassword = [&](in_addr_t address) {
+        auto typing = std::make_unique<PumpedSocket>(connectFrom(address).Take());
+        char challenge[12 + 2 + 16];
+        EXPECT_TRUE(typing->Write("RFB 003.008\n\x02", 13) &&
+                    typing->Read(challenge, sizeof challenge));
+        return typing;
+    };
+    const auto isOpen = [](const PumpedSocket& client) {
+        char byte;
+        return recv(client.fd(), &byte, 1, MSG_DONTWAIT) == -1 && errno == EAGAIN;
+    };
+    // The owner, through a tunnel, and from another address, which nobody knows.
+    const auto owner = typePassword(INADDR_LOOPBACK);
+    peer = TcpPeer::Remote;
+    const auto elsewhere = typePassword(kFirstAddress);
+    std::vector<Descriptor> strangers;
+    for (in_addr_t i = 1; i <= 6; i++) {
+        strangers.push_back(connectFrom(kFirstAddress + i));
+        Settle();
+    }
+    EXPECT_TRUE(isOpen(*owner));
+    EXPECT_TRUE(isOpen(*elsewhere));
+    // Strangers can ask for the password as well, but they don't get the owner's place by that.
+    std::vector<std::unique_ptr<PumpedSocket>> guessing;
+    for (in_addr_t i = 1; i <= 6; i++) {
+        guessing.push_back(typePassword(kFirstAddress + i));
+    }
+    EXPECT_TRUE(isOpen(*owner));
+    EXPECT_FALSE(isOpen(*elsewhere));
+    peer = TcpPeer::Own;
+    const auto second = Connect();
+    EXPECT_TRUE(second->Open("secret")) << second->error();
+    EXPECT_TRUE(isOpen(*owner));
 }
 
 TEST_F(RemoteDisplay, IsForItsUserAloneWithoutAPassword) {

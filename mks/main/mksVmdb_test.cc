@@ -276,6 +276,19 @@ TEST_F(MKSVmdbTest, OldUserInterfacesHaveOneView) {
          {"view/clip/width", "768"},
          {"view/clip/height", "576"}});
     EXPECT_EQ(SWBWindow_GetInfo(0)->sourceRect, (miBox{512, 384, 1024, 768}));
+    // All columns are visible, though the scale is no exact number.
+    {
+        const MKSGLLockScope gl;
+        const MKSLockScope lock;
+        SWBScreen_Define(
+            {.id = 0, .flags = SWB_SCREEN_PRIMARY, .width = 800, .height = 600, .x = 0, .y = 0});
+    }
+    Set({{"cmd/##1/op", "setScale"},
+         {"cmd/##1/op/setScale/in/mode", "targetWidth"},
+         {"cmd/##1/op/setScale/in/mode/targetWidth/value", "109"},
+         {"view/clip/x", "0"},
+         {"view/clip/width", "109"}});
+    EXPECT_EQ(Rect_Width(SWBWindow_GetInfo(0)->sourceRect), 800);
     Set({{"view/val", "0"}});
     EXPECT_FALSE(SWBWindow_GetInfo(0));
     Set({{"view/clip/x", "0"},
@@ -367,11 +380,6 @@ TEST_F(MKSVmdbTest, OverlaysAreCheckedBeforeUse) {
 }
 
 }  // namespace
-
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 
 int VmdbOnPoll::AddFdCallback(int, PollCallbackFn callback, void* data, int) {
     watchers.push_back({callback, data});

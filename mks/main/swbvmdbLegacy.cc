@@ -47,7 +47,10 @@ struct Size {
     int32_t height;
 };
 
+// 110 / 1.1 is 99.99…: what lacks only a rounding error counts as whole.
 int32_t Truncate(double value) {
+    constexpr double tolerance = 1e-12;
+    value *= 1 + tolerance;
     return static_cast<int32_t>(std::clamp(value, double{INT32_MIN}, double{INT32_MAX}));
 }
 

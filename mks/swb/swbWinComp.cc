@@ -29,7 +29,8 @@ constexpr int32_t kTileSize = 8;
 constexpr int64_t kFastPresentUs = 50'000;
 constexpr int64_t kSlowPresentUs = 200'000;
 constexpr uint32_t kNearest = 0;
-constexpr uint32_t kOwnAlpha = 1;  // for BasicAlphaBlend
+constexpr miBox kPicture = {0, 0, INT32_MAX, INT32_MAX};  // where pixels have coordinates
+constexpr uint32_t kOwnAlpha = 1;                         // for BasicAlphaBlend
 
 // ---- Surfaces ---------------------------------------------------------------------------------
 
@@ -173,7 +174,7 @@ void SetClip(const SWBWindow& window, Entry* entry) {
     }
     const miBox dest = SWBWindow_GetScaledDestRect(window);
     for (const miBox& box : *window.clipRegion) {
-        if (miBox part; Rect_Intersect(&part, box, dest)) {
+        if (miBox part; Rect_Intersect(&part, SWBWindow_ScaleRect(window, box), dest)) {
             miRegionOpRect(&entry->clip, &entry->clip, part, miUnion);
         }
     }
@@ -508,18 +509,43 @@ struct Mapping {
     MKSRenderImageId picture;
 };
 
+// Draws whole pixels of the guest. The window's left and upper edges can cut one: it is drawn by
+// itself, so that the others keep their size.
+void DrawWholePixels(const MKSRenderImageId& from, const MKSRenderImageId& to, miBox source,
+                     miBox dest) {
+    if (dest.x1 < 0) {
+        const int32_t cut = dest.x1 + Rect_Width(dest) / Rect_Width(source);
+        DrawWholePixels(from, to, {source.x1, source.y1, source.x1 + 1, source.y2},
+                        {0, dest.y1, cut, dest.y2});
+        source.x1++;
+        dest.x1 = cut;
+    }
+    if (dest.y1 < 0 && !Rect_IsEmpty(source)) {
+        const int32_t cut = dest.y1 + Rect_Height(dest) / Rect_Height(source);
+        DrawWholePixels(from, to, {source.x1, source.y1, source.x2, source.y1 + 1},
+                        {dest.x1, 0, dest.x2, cut});
+        source.y1++;
+        dest.y1 = cut;
+    }
+    if (!Rect_IsEmpty(source)) {
+        MKSRenderOps_BlitRect(from, to, source, dest, kNearest);
+    }
+}
+
 // Draws `to`, and maybe more of the screen: returns what.
 miBox DrawPiece(const Entry& entry, const Mapping& mapping, const miBox& from, const miBox& to) {
     const auto toLocal = [&](const miBox& box) {
         return Rect_OffsetNegated(box, {mapping.screenRect.x1, mapping.screenRect.y1});
     };
+    miBox visible;
+    Rect_Intersect(&visible, to, kPicture);
     if (mapping.picture.surfaceId == MKS_RENDER_NO_ID) {
-        Fill(entry.surface, to, kBlack);
-        return to;
+        Fill(entry.surface, visible, kBlack);
+        return visible;
     }
     if (entry.hasWholeScale) {
-        MKSRenderOps_BlitRect(mapping.picture, entry.surface.Image(), toLocal(from), to, kNearest);
-        return to;
+        DrawWholePixels(mapping.picture, entry.surface.Image(), toLocal(from), to);
+        return visible;
     }
     // All pieces are cut from one mapping, so that their seams don't show.
     mksRenderOps.active.ScaledBlit(mapping.picture, entry.surface.Image(),
@@ -543,6 +569,17 @@ void DrawScreen(const SWBWindow& window, Entry* entry, const SWBScreen& screen, 
     }
     mapping.screenDest =
         Rect_MapRectScaled(mapping.source, mapping.dest, mapping.screenPart, RectFootprint::Exact);
+    if (!entry->hasWholeScale) {
+        // Of a pixel that the window's edge cuts, all is drawn: nobody sees that in a smooth
+        // picture.
+        miBox visible;
+        if (!Rect_Intersect(&visible, mapping.screenDest, kPicture)) {
+            return;
+        }
+        mapping.screenPart = Rect_MapRectScaled(mapping.screenDest, mapping.screenPart, visible,
+                                                RectFootprint::Exact);
+        mapping.screenDest = visible;
+    }
     const RectFootprint footprint =
         entry->hasWholeScale ? RectFootprint::Exact : RectFootprint::Grown;
     miRegion wanted;

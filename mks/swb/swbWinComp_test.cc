@@ -175,6 +175,14 @@ TEST_F(SWBWinCompTest, WhatIsClippedAwayStaysTransparent) {
     EXPECT_EQ(Color(shown, 31, 127), kGreen);
     EXPECT_EQ(GetPixel(shown, 32, 0), 0u);
     EXPECT_EQ(Color(shown, 100, 100), kGreen);
+
+    window = MakeWindow({0, 0, 64, 64}, 64, 64);
+    window.pixelScale = 2;
+    window.clipRegion = SWBRectList_Parse("0 0 16 64");
+    Define(window);
+    const uint32_t scaled = Frame().surface;
+    EXPECT_EQ(Color(scaled, 31, 127), kGreen);
+    EXPECT_EQ(GetPixel(scaled, 32, 0), 0u);
 }
 
 // Draws the window's picture piece by piece, and compares it with what it has to be.
@@ -216,6 +224,44 @@ TEST_F(SWBWinCompTest, ClippedWindowsKeepTheirPictureWhateverChanges) {
             }
         }
     }
+}
+
+// A user interface that scrolls gives the whole picture a place that begins outside of the window.
+TEST_F(SWBWinCompTest, ScrolledScreensKeepTheirSize) {
+    const uint32_t screen = MakeScreen(0, {0, 0}, 64, 64, 0xFF000000);
+    const auto color = [](uint32_t x, uint32_t y) { return 0xFF000000 + x * 0x100 + y; };
+    for (uint32_t i = 0; i < 64 * 64; i++) {
+        mksRenderOps.active.FillRect({screen, 0, 0}, color(i % 64, i / 64), {i % 64, i / 64, 1, 1});
+    }
+    for (const int32_t scale : {1, 2, 3}) {
+        for (const miPoint scrolled : {miPoint{0, 7}, {5, 0}, {16, 16}, {63 * scale, 1}}) {
+            SCOPED_TRACE(testing::Message() << scale << ": " << scrolled.x << " " << scrolled.y);
+            SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 64 * scale, 64 * scale);
+            window.destRect = Rect_OffsetNegated(window.destRect, scrolled);
+            Define(window);
+            const uint32_t shown = Frame().surface;
+            SWBScreenComp_AddDamage(0, {3, 3, 30, 30});
+            Frame();
+            for (int32_t y = 0; y < 64 * scale - scrolled.y; y++) {
+                for (int32_t x = 0; x < 64 * scale - scrolled.x; x++) {
+                    ASSERT_EQ(Color(shown, static_cast<uint32_t>(x), static_cast<uint32_t>(y)),
+                              color(static_cast<uint32_t>((x + scrolled.x) / scale),
+                                    static_cast<uint32_t>((y + scrolled.y) / scale)) &
+                                  kColor)
+                        << x << ", " << y;
+                }
+            }
+        }
+    }
+    // With a smooth picture, where the right half begins.
+    mksRenderOps.active.FillRect({screen, 0, 0}, 0, {0, 0, 32, 64});
+    mksRenderOps.active.FillRect({screen, 0, 0}, kGreen, {32, 0, 32, 64});
+    SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 96, 96);
+    window.destRect = {-21, -30, 75, 66};
+    Define(window);
+    const uint32_t shown = Frame().surface;
+    EXPECT_EQ(Color(shown, 24, 0), 0u);
+    EXPECT_EQ(Color(shown, 30, 65), kGreen);
 }
 
 TEST_F(SWBWinCompTest, AWindowOfOneScreenShowsNoOtherBehindOrOverIt) {

@@ -70,6 +70,12 @@ miBox SWBWindow_GetScaledDestRect(const SWBWindowDef& window) {
     return SWBWindow_ScaleRect(window, window.destRect);
 }
 
+miBox SWBWindow_GetVisibleDestRect(const SWBWindowDef& window) {
+    miBox visible;
+    Rect_Intersect(&visible, window.destRect, {0, 0, INT32_MAX, INT32_MAX});
+    return visible;
+}
+
 miBox SWBWindow_GetHostRect(const SWBWindowDef& window) {
     return SWBWindow_ScaleRect(window, {0, 0, window.hostWidth, window.hostHeight});
 }
@@ -182,9 +188,6 @@ bool SWBWindow_Validate(SWBWindowDef* definition) {
                      "scale %u, maxWindowSize=%d.\n",
                      window.id, window.hostWidth, window.hostHeight, window.pixelScale, maxSize);
         return false;
-    }
-    for (int32_t miBox::*edge : {&miBox::x1, &miBox::y1, &miBox::x2, &miBox::y2}) {
-        window.destRect.*edge = std::max(window.destRect.*edge, 0);
     }
     for (SWBWindowOverlay& overlay : window.overlays) {
         if (overlay.bitmapId >= kMaxBitmaps) {
@@ -486,9 +489,9 @@ std::optional<SWBWindowPoint> SWBWindow_FindAtGuestPoint(int32_t screenId, miPoi
     std::optional<SWBWindowPoint> found;
     ForEachInGroup(id, [&](const SWBWindow& window) {
         const std::optional<miBox> source = SWBWindow_GetGlobalSourceRect(window);
-        if (source && Rect_ContainsPoint(*source, point) && !Rect_IsEmpty(window.destRect)) {
-            found = {window,
-                     ClampInto(window.destRect, Rect_MapPointScaled(*source, window.destRect, point,
+        const miBox visible = SWBWindow_GetVisibleDestRect(window);
+        if (source && Rect_ContainsPoint(*source, point) && !Rect_IsEmpty(visible)) {
+            found = {window, ClampInto(visible, Rect_MapPointScaled(*source, window.destRect, point,
                                                                     RectLastPixel::LastToLast))};
         }
         return !found;
@@ -508,8 +511,9 @@ std::optional<SWBHostPoint> SWBWindow_FindAtHostPoint(miPoint hostPoint, uint32_
         if (!origin) {
             return true;
         }
-        const int32_t distance =
-            Rect_PointDistance(Rect_Offset(window.destRect, *origin), hostPoint);
+        // What is scrolled out of one window can lie over its neighbour.
+        const int32_t distance = Rect_PointDistance(
+            Rect_Offset(SWBWindow_GetVisibleDestRect(window), *origin), hostPoint);
         if (distance <= 0) {
             flags |= SWB_HOST_POINT_INSIDE;
             if (window.id == id) {

@@ -138,6 +138,8 @@ bool SWBWindow_IsAloneInGroup(uint32_t id);  // any thread
 
 miBox SWBWindow_ScaleRect(const SWBWindowDef& window, const miBox& rect);  // dest units to pixels
 miBox SWBWindow_GetScaledDestRect(const SWBWindowDef& window);             // in host pixels
+// A scrolled window's destination begins at negative coordinates: this is what remains.
+miBox SWBWindow_GetVisibleDestRect(const SWBWindowDef& window);
 miBox SWBWindow_GetHostRect(const SWBWindowDef& window);  // {0, 0, size in host pixels}
 std::optional<miPoint> SWBWindow_GetHostOrigin(const SWBWindowDef& window);
 // Empty when the source's screen isn't there.

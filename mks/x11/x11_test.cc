@@ -414,6 +414,35 @@ TEST_F(X11Test, AServerThatFreezesIsGivenUp) {
     server_->Kill();  // the user interface would wait for it
 }
 
+// It answers whoever asks whether it is there, and nobody after that.
+TEST_F(X11Test, AServerThatFreezesWhileADisplayIsOpenedIsGivenUp) {
+    if (!MKSXlib_Init()) {
+        GTEST_SKIP() << "there is no libX11";
+    }
+    constexpr char kDisplay[] = ":4711";
+    const std::string path = "/tmp/.X11-unix/X4711";
+    sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
+    path.copy(&address.sun_path[1], path.size());  // a name without a file
+    const socklen_t length =
+        static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + path.size());
+    const Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(bind(listener.Get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+    ASSERT_EQ(listen(listener.Get(), 16), 0);
+    std::thread server([&] {
+        const Descriptor client(accept(listener.Get(), nullptr, nullptr));
+        char hello[12];
+        EXPECT_EQ(recv(client.Get(), hello, sizeof hello, MSG_WAITALL), ssize_t{sizeof hello});
+        EXPECT_EQ(send(client.Get(), "\0", 1, 0), 1);
+    });
+    mks.config.xDisplayStringOverride = kDisplay;
+    {
+        const MKSLockScope lock;
+        EXPECT_FALSE(XConnection_ReferenceDisplay());  // returns
+    }
+    server.join();
+    EXPECT_THAT(capturedLog, HasSubstr("The X server doesn't answer any more."));
+}
+
 // So it is while a window manager's menu is open.
 TEST_F(X11Test, AServerThatServesAnotherClientAloneIsWaitedFor) {
     START_OR_SKIP("640x480x24");

@@ -17,6 +17,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,7 +25,9 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
+#include "lib/file/file.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
@@ -127,24 +130,20 @@ XServerState Ask(const Address& address, XServerOwner owner, Memory memory = Mem
 }
 
 // A local server has a name without a file, which the library tries first, and one with a file.
-XServerState AskLocal(int number, XServerOwner owner) {
+std::vector<Address> FindLocal(int number) {
     const std::string path = "/tmp/.X11-unix/X" + std::to_string(number);
-    XServerState state = XServerState::Absent;
+    std::vector<Address> addresses;
     for (const std::string& name : {std::string(1, '\0') + path, path}) {
-        Address address;
+        Address& address = addresses.emplace_back();
         auto& local = reinterpret_cast<sockaddr_un&>(address.storage);
         local.sun_family = AF_UNIX;
         memcpy(local.sun_path, name.data(), name.size());
         address.length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + name.size());
-        state = Ask(address, owner);
-        if (state != XServerState::Absent) {
-            break;
-        }
     }
-    return state;
+    return addresses;
 }
 
-XServerState AskHost(const std::string& host, int number, XServerOwner owner) {
+std::vector<Address> FindHost(const std::string& host, int number) {
     constexpr int kFirstPort = 6000;
     const addrinfo hints = {.ai_flags = AI_NUMERICSERV,
                             .ai_family = AF_UNSPEC,
@@ -155,19 +154,41 @@ XServerState AskHost(const std::string& host, int number, XServerOwner owner) {
                             .ai_canonname = nullptr,
                             .ai_next = nullptr};
     addrinfo* found = nullptr;
+    std::vector<Address> addresses;
     if (getaddrinfo(host.c_str(), std::to_string(kFirstPort + number).c_str(), &hints, &found) !=
         0) {
-        return XServerState::Absent;
+        return addresses;
     }
-    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
-    XServerState state = XServerState::Absent;
-    for (; found != nullptr && state == XServerState::Absent; found = found->ai_next) {
-        Address address;
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
+    for (; found != nullptr; found = found->ai_next) {
+        Address& address = addresses.emplace_back();
         memcpy(&address.storage, found->ai_addr, found->ai_addrlen);
         address.length = found->ai_addrlen;
-        state = Ask(address, owner);
     }
-    return state;
+    return addresses;
+}
+
+// Where the server of a display can be, null for the environment's, in the order of the library.
+std::vector<Address> FindServer(const char* name) {
+    const char* const given = name != nullptr ? name : getenv("DISPLAY");
+    std::string_view text = given == nullptr ? "" : given;
+    const size_t colon = text.rfind(':');
+    int number = 0;
+    if (colon == text.npos || text.starts_with('/') ||
+        std::from_chars(text.data() + colon + 1, text.data() + text.size(), number).ec !=
+            std::errc()) {
+        return {};
+    }
+    std::string_view host = text.substr(0, colon);
+    const size_t slash = host.find('/');  // behind a protocol
+    const std::string_view protocol = slash == host.npos ? "" : host.substr(0, slash);
+    host.remove_prefix(slash == host.npos ? 0 : slash + 1);
+    if (host.starts_with('[') && host.ends_with(']')) {
+        host = host.substr(1, host.size() - 2);
+    }
+    const bool isLocal = host == "unix" || protocol == "unix" || protocol == "local" ||
+                         (host.empty() && protocol.empty());
+    return isLocal ? FindLocal(number) : FindHost(std::string(host), number);
 }
 
 // ---- Watching ----------------------------------------------------------------------------------
@@ -175,11 +196,17 @@ XServerState AskHost(const std::string& host, int number, XServerOwner owner) {
 constexpr milliseconds kInterval(1000);
 constexpr int kMaxStuckLooks = 3;
 
+struct Watched {
+    // A duplicate: the library may have closed its own, and the number may have a new meaning.
+    std::shared_ptr<Descriptor> fd;
+    std::vector<Address> servers;  // without a descriptor: where a library is connecting to
+};
+using Connections = std::map<XServerWatch, Watched>;
+
 struct Watcher {
     std::mutex mutex;  // of all below; nobody waits for anything under it
     std::condition_variable changed;
-    // Duplicates: the library may have closed its own, and the number may have a new meaning.
-    std::map<XServerWatch, std::shared_ptr<Descriptor>> connections;
+    Connections connections;
     XServerWatch last = 0;
     VThreadID thread = 0;  // 0: it doesn't run
     bool isEnding = false;
@@ -208,8 +235,6 @@ bool IsStuck() {
            !IsFree(SVGA_IsThreadRunning() ? mksLocks.glShadowLock : mksLocks.glLock);
 }
 
-using Connections = std::map<XServerWatch, std::shared_ptr<Descriptor>>;
-
 // How often in a row a server may be silent. Another client may have it to itself: a window manager
 // does so while a menu is open or a window is moved. Such a server accepts connections, and answers
 // later. Of one on another host, or behind ssh, nobody can tell.
@@ -235,23 +260,66 @@ int GetMaxSilences(const Address& address) {
     return kGrabbed;
 }
 
+// The other end's address, as FindServer gives it; empty without one.
+Address GetPeer(int fd) {
+    Address address;
+    address.length = sizeof address.storage;
+    if (getpeername(fd, reinterpret_cast<sockaddr*>(&address.storage), &address.length) != 0) {
+        address.length = 0;
+    }
+    const auto& local = reinterpret_cast<const sockaddr_un&>(address.storage);
+    if (address.length != 0 && local.sun_family == AF_UNIX && local.sun_path[0] != '\0') {
+        address.length =
+            static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + strlen(local.sun_path));
+    }
+    return address;
+}
+
+// This process's connections to any of the servers. While a library opens one, nobody else knows
+// its descriptor.
+std::vector<std::shared_ptr<Descriptor>> FindConnections(const std::vector<Address>& servers) {
+    std::vector<std::shared_ptr<Descriptor>> found;
+    const auto names = File_ListDirectory("/proc/self/fd");
+    for (size_t i = 0; names && i < names->size(); i++) {
+        const int fd = atoi((*names)[i].c_str());
+        const Address peer = GetPeer(fd);
+        // Never duplicate a file here: with any descriptor of it that is closed, its locks go.
+        if (peer.length != 0 &&
+            std::ranges::find(servers, peer.GetBytes(), &Address::GetBytes) != servers.end()) {
+            found.push_back(std::make_shared<Descriptor>(fcntl(fd, F_DUPFD_CLOEXEC, 0)));
+        }
+    }
+    return found;
+}
+
 // `silences`: how often in a row servers have been silent before. Returns whether one is now.
 bool HangUpOnSilent(const Connections& connections, int silences) {
+    std::vector<std::shared_ptr<Descriptor>> fds;
+    for (const auto& [watch, watched] : connections) {
+        if (watched.fd != nullptr) {
+            fds.push_back(watched.fd);
+        } else {
+            std::ranges::move(FindConnections(watched.servers), std::back_inserter(fds));
+        }
+    }
     bool isAnySilent = false;
     std::set<std::string> asked;
-    for (const auto& [watch, fd] : connections) {
-        Address address;
-        address.length = sizeof address.storage;
-        if (getpeername(fd->Get(), reinterpret_cast<sockaddr*>(&address.storage),
-                        &address.length) != 0 ||
-            Ask(address, XServerOwner::Anybody,
-                asked.insert(address.GetBytes()).second ? Memory::Renew : Memory::Use) !=
-                XServerState::Silent) {
+    for (const std::shared_ptr<Descriptor>& fd : fds) {
+        const Address address = GetPeer(fd->Get());
+        if (address.length == 0) {
+            continue;
+        }
+        const bool isFirst = asked.insert(address.GetBytes()).second;
+        if (Ask(address, XServerOwner::Anybody, isFirst ? Memory::Renew : Memory::Use) !=
+            XServerState::Silent) {
             continue;
         }
         isAnySilent = true;
         if (silences + 1 >= GetMaxSilences(address) || MKSThread_IsStopping()) {
-            Warning("XConnection: The X server doesn't answer any more. Going on without it.\n");
+            if (isFirst) {
+                Warning(
+                    "XConnection: The X server doesn't answer any more. Going on without it.\n");
+            }
             shutdown(fd->Get(), SHUT_RDWR);
         }
     }
@@ -282,39 +350,33 @@ void Watch(void*) {
     }
 }
 
-}  // namespace
-
-XServerState XServer_Ask(const char* name, XServerOwner owner) {
-    const char* const given = name != nullptr ? name : getenv("DISPLAY");
-    std::string_view text = given == nullptr ? "" : given;
-    const size_t colon = text.rfind(':');
-    int number = 0;
-    if (colon == text.npos || text.starts_with('/') ||
-        std::from_chars(text.data() + colon + 1, text.data() + text.size(), number).ec !=
-            std::errc()) {
-        return XServerState::Absent;
-    }
-    std::string_view host = text.substr(0, colon);
-    const size_t slash = host.find('/');  // behind a protocol
-    const std::string_view protocol = slash == host.npos ? "" : host.substr(0, slash);
-    host.remove_prefix(slash == host.npos ? 0 : slash + 1);
-    if (host.starts_with('[') && host.ends_with(']')) {
-        host = host.substr(1, host.size() - 2);
-    }
-    const bool isLocal = host == "unix" || protocol == "unix" || protocol == "local" ||
-                         (host.empty() && protocol.empty());
-    return isLocal ? AskLocal(number, owner) : AskHost(std::string(host), number, owner);
-}
-
-XServerWatch XServer_Watch(int fd) {
+XServerWatch Add(Watched connection) {
     const std::lock_guard lock(watcher.mutex);
     if (watcher.thread == 0 && !VThread_CreateThread(Watch, nullptr, "xWatch", &watcher.thread)) {
         return 0;
     }
-    watcher.connections[++watcher.last] =
-        std::make_shared<Descriptor>(fcntl(fd, F_DUPFD_CLOEXEC, 0));
+    watcher.connections[++watcher.last] = std::move(connection);
     watcher.changed.notify_one();
     return watcher.last;
+}
+
+}  // namespace
+
+XServerState XServer_Ask(const char* name, XServerOwner owner) {
+    for (const Address& address : FindServer(name)) {
+        if (const XServerState state = Ask(address, owner); state != XServerState::Absent) {
+            return state;
+        }
+    }
+    return XServerState::Absent;
+}
+
+XServerWatch XServer_Watch(int fd) {
+    return Add({.fd = std::make_shared<Descriptor>(fcntl(fd, F_DUPFD_CLOEXEC, 0)), .servers = {}});
+}
+
+XServerWatch XServer_WatchOpening(const char* name) {
+    return Add({.fd = nullptr, .servers = FindServer(name)});
 }
 
 void XServer_Unwatch(XServerWatch watch) {

@@ -26,5 +26,8 @@ XServerState XServer_Ask(const char* name, XServerOwner owner);
 // XServer_Unwatch after the display has been closed. Any thread.
 using XServerWatch = uint32_t;
 XServerWatch XServer_Watch(int fd);
+// The same for the connections that a library opens meanwhile to a display's server, null for the
+// environment's. May wait for the host's name service.
+XServerWatch XServer_WatchOpening(const char* name);
 void XServer_Unwatch(XServerWatch watch);
 void XServer_StopWatching();  // before the locks of the MKS go; may wait for some seconds

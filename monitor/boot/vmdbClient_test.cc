@@ -389,11 +389,14 @@ TEST(VmdbClient, PreparesAMachineThatIsOff) {
     EXPECT_EQ(machine.Wait(), 0);  // the process has no more to do
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("virtualHW.version = \"16\""));
 
-    // A change that is asked for while the machine is off is made when it is on.
     ASSERT_TRUE(machine.StartProcess(options));
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
     VmdbCtx* const context = client.Ctx();
+    EXPECT_EQ(Vmdb_Set(context, "qev/snapshot/cmd/##1/op", "take"), 0);
+    EXPECT_TRUE(client.Await("qev/snapshot/cmd/##1/status", "error"));
+
+    // A change that is asked for while the machine is off is made when it is on.
     EXPECT_EQ(Vmdb_CopyTree(context, "qev/cfgState/val", "qev/cfgState/req/#1/val"), 0);
     EXPECT_EQ(Vmdb_Set(context, "qev/cfgState/req/#1/val/name", "Early"), 0);
     EXPECT_EQ(Vmdb_Set(context, "qev/cfgState/req/#1/val/generationNo", "-1"), 0);
@@ -475,6 +478,11 @@ TEST(VmdbClient, TakesSnapshots) {
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "1");
     EXPECT_EQ(take("c", "1"), "3");
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "0");
+    EXPECT_TRUE(client.Await("snapshot/current", "/far/m/snapshot/tree/#3/"));
+    EXPECT_EQ(client.Get("snapshot/tree/#2/displayName"), "b");
+    EXPECT_EQ(client.Get("snapshot/tree/#2/type"), "poweredOn");
+    EXPECT_EQ(client.Get("snapshot/tree/#2/parent"), "/far/m/snapshot/tree/#1/");
+    EXPECT_EQ(client.Get("snapshot/tree/#2/firstChild"), "/far/m/snapshot/tree/#3/");
     EXPECT_EQ(command("stun", {}), "done");
     EXPECT_EQ(command("consolidate", {}), "done");
     EXPECT_EQ(command("unstun", {}), "done");

@@ -365,7 +365,14 @@ void WriteAttribute(uint8_t value) {
         (r.atAddress < VGA_AT_MODE && r.atPELAccessDisable != 0)) {
         return;
     }
-    if (std::exchange(r.at[r.atAddress], value) != value) {
+    if (const uint8_t old = std::exchange(r.at[r.atAddress], value); old != value) {
+        if (r.atAddress == VGA_AT_MODE || r.atAddress == VGA_AT_PLANE_ENABLE) {
+            // Pixels depend on these, but not the mode's description.
+            const MXLockScope lock(&vga->userLock);
+            vga->redrawAll = 1;
+            vga->fontChanged |=
+                r.atAddress == VGA_AT_MODE && ((old ^ value) & VGA_AT_MODE_LINE_GRAPHICS) != 0;
+        }
         UpdatePalette();
         if (r.atAddress >= VGA_AT_MODE) {
             UpdateMode();

@@ -43,6 +43,12 @@ void VMAutomationHotPlugCompletion(void* data, int status, const MsgList& messag
 
 // ---- Devices ---------------------------------------------------------------------------------
 
+// Only who has begun the batch adds to it.
+std::optional<HotPlugOutsideBatch> StayOutOfBatch(const VMAutomationCommand& command) {
+    return command.connection == batchOwner ? std::nullopt
+                                            : std::optional<HotPlugOutsideBatch>(std::in_place);
+}
+
 JolError VMAutomation_HotAddDevice(VMAutomationCommand* command, JolCursor* body) {
     const auto type = JolMsg_Read<int32_t>(body);
     const auto deviceSize = JolMsg_Read<uint32_t>(body);
@@ -71,6 +77,7 @@ JolError VMAutomation_HotAddDevice(VMAutomationCommand* command, JolCursor* body
         }
         VMAutomationHotPlugCompletion(VMAutomation_ToData(added->id), status, messages);
     };
+    const auto outside = StayOutOfBatch(*command);
     Adding* const data = adding.release();
     error =
         VMAutomationHotAddDeviceImpl(type, device, backingType, backing, done, data, &data->slot);
@@ -95,6 +102,7 @@ JolError VMAutomation_HotRemoveDevice(VMAutomationCommand* command, JolCursor* b
 JolError VMAutomation_HotPlugCPU(VMAutomationCommand* command, JolCursor* body) {
     const auto count = JolMsg_Read<int32_t>(body);
     Log("%s. newNumCPU = %d\n", __func__, count);
+    const auto outside = StayOutOfBatch(*command);
     VCPUHotPlug_Request(count, VMAutomationHotPlugCompletion, VMAutomation_ToData(command->id));
     return JOL_OK;
 }
@@ -102,6 +110,7 @@ JolError VMAutomation_HotPlugCPU(VMAutomationCommand* command, JolCursor* body) 
 JolError VMAutomation_HotPlugMemory(VMAutomationCommand* command, JolCursor* body) {
     const auto sizeMB = JolMsg_Read<int32_t>(body);
     Log("%s. newSizeMb = %d\n", __func__, sizeMB);
+    const auto outside = StayOutOfBatch(*command);
     MemoryHotplug_Request(sizeMB, VMAutomationHotPlugCompletion, VMAutomation_ToData(command->id));
     return JOL_OK;
 }

@@ -7,10 +7,12 @@
 
 #include "lib/log/log.h"
 #include "qev/automation/automationInt.h"
+#include "qev/automation/powerCommands.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 
 namespace {
 
@@ -43,6 +45,20 @@ bool IsRestarting() {
            (theCurrentVM != nullptr &&
             (theCurrentVM->restartPending || theCurrentVM->runState == VM_RESET_REQUESTED ||
              theCurrentVM->runState == VM_REVERT_REQUESTED));
+}
+
+// A power-off or a suspend doesn't wait for an answer of the user, nor a power-off for a stun.
+bool MakeWayFor(const JolRequestHeader& request, std::span<const uint8_t> message) {
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+        return false;
+    }
+    const bool powersOff = request.command == JOL_COMMAND_VM_POWEROFF;
+    if (powersOff || request.command == JOL_COMMAND_VM_SUSPEND) {
+        JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
+        const bool isLeftToGuest = (JolMsg_Read<uint32_t>(&body) & VM_POWER_SOFT_ONLY) != 0;
+        VUI_EndQuestions(powersOff && !isLeftToGuest ? VUIEnd::PowerOff : VUIEnd::Suspend);
+    }
+    return powersOff;
 }
 
 void CloseDialog(std::atomic<int>* count) {
@@ -105,7 +121,7 @@ void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,
     if (origin == VMAutomationOrigin::Socket) {
         VMAutomationProcessQueuedCommands();  // those come first
     }
-    const bool anyState = MayRunInAnyState(request);
+    const bool anyState = MakeWayFor(request, message) || MayRunInAnyState(request);
     const bool isHeldUp = !anyState && openDialogs > 0;
     if (anyState || (VMAutomationIsVMReady() && !isHeldUp)) {
         return Run(connection, request, std::move(message), std::move(passedFd));

@@ -16,6 +16,7 @@
 #include "qev/automation/zoradModules.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/migrate.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
@@ -164,12 +165,6 @@ void VMAutomationPowerOff(Device* device) {
         if (!Checkpoint_IsSuspendResumeActive()) {
             DiscardPrograms();
         }
-        // Those that waited for the memory of a snapshot are forgotten with the machine.
-        for (const JolCommand waiting :
-             {JOL_COMMAND_REMOVE_SNAPSHOT, JOL_COMMAND_REMOVE_BULK_SNAPSHOT,
-              JOL_COMMAND_VM_SUSPEND}) {
-            VMAutomationReportPowerStateChange(waiting, false, JOL_E_VM_NOT_RUNNING);
-        }
         return;
     }
     vmAutomation.poweredOff = true;
@@ -186,7 +181,23 @@ int32_t VMAutomationCheckpointSync(CheckpointState*, void*) {
     }
     return CHECKPOINT_DONE;
 }
-constexpr CheckpointGroupOps kCheckpointOps = {.sync = VMAutomationCheckpointSync};
+
+// A machine that moves while a client has paused it stays paused.
+int32_t VMAutomationCheckpoint(CheckpointState* state, void*) {
+    constexpr char kPaused[] = "paused";
+    bool paused = VMAutomation_IsPaused();
+    if (!Checkpoint_IsSaving()) {
+        if (Checkpoint_HasItem(state, kPaused)) {
+            VMAutomation_PauseVCPUs(true, __func__);
+        }
+    } else if (paused && Migrate_InProgress()) {
+        Checkpoint_Bool(state, kPaused, &paused);
+    }
+    return CHECKPOINT_DONE;
+}
+
+constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = VMAutomationCheckpoint,
+                                               .sync = VMAutomationCheckpointSync};
 
 bool VMAutomation_EarlyPowerOn() {
     VMAutomation_InitPause();

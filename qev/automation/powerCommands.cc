@@ -11,6 +11,7 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/snapshot/snapshot.h"
+#include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
@@ -20,10 +21,12 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 
 namespace {
 
 int vmAutomationPauseRefCount = 0;
+OperationTicket pausing;             // while that is above 0
 bool softPowerOffRequested = false;  // the guest was asked to end, by a power-off or a suspend
 
 // Adds the type that the configuration names for the operation.
@@ -62,7 +65,9 @@ JolError CheckRevert(int64_t uid) {
         if (std::ranges::find(tree.nodes, uid, &SnapshotTree::Node::uid) == tree.nodes.end()) {
             return JOL_E_SNAPSHOT_NOTFOUND;
         }
-        error = Snapshot_IsRevertAllowed(machine, static_cast<int32_t>(uid), nullptr);
+        MsgList reasons;
+        error = Snapshot_IsRevertAllowed(machine, static_cast<int32_t>(uid), &reasons);
+        Msg_AppendMsgList(reasons);
     }
     if (error.Failed()) {
         Log("%s: Can't revert to snapshot %d: %s.\n", "VMAutomation_InitiatePowerOff",
@@ -167,7 +172,7 @@ JolError VMAutomation_SuspendImpl(uint32_t options, const VMSuspendCallbacks& ca
         const std::unique_ptr<Suspend> suspend(static_cast<Suspend*>(clientData));
         const VMSuspendCallbacks& to = suspend->callbacks;
         if (theCurrentVM != nullptr) {
-            Checkpoint_SuspendAfterLazy(to.progress, suspend->data, to.ended, suspend->data);
+            Checkpoint_SuspendEx(0, to.progress, suspend->data, to.ended, suspend->data);
         } else {  // powered off meanwhile
             to.ended(suspend->data, SUSPEND_E_STATE);
         }
@@ -193,9 +198,11 @@ void VMAutomation_PauseVCPUs(bool pause, const char* caller) {
     Log("%s: pause = %s\n", caller, pause ? "TRUE" : "FALSE");
     if (pause) {
         ++vmAutomationPauseRefCount;
+        pausing = Operations_Enter({.operation = Operation::Pause, .spansRestart = true});
         QEV_StopVCPUs(true, caller);
         return;
     }
+    pausing = {};
     for (; vmAutomationPauseRefCount > 0; --vmAutomationPauseRefCount) {
         QEV_StopVCPUs(false, caller);
     }
@@ -204,9 +211,12 @@ void VMAutomation_PauseVCPUs(bool pause, const char* caller) {
 bool VMAutomation_IsPaused() { return vmAutomationPauseRefCount > 0; }
 
 void VMAutomation_InitPause() {
+    const bool staysPaused = theCurrentVM->restartPending && VMAutomation_IsPaused();
     vmAutomationPauseRefCount = 0;
-    if (qevState.startPaused) {
+    pausing = {};
+    if (staysPaused || qevState.startPaused) {
         vmAutomationPauseRefCount = 1;
+        pausing = Operations_Enter({.operation = Operation::Pause, .spansRestart = true});
         QEV_StopVCPUs(true, "VMAutomation_EarlyPowerOn");
     }
 }

@@ -4,7 +4,7 @@
 #include "lib/mirraneMsg/jolTranslate.h"
 #include "lib/user/msg.h"
 #include "qev/automation/automationInt.h"
-#include "qev/checkpoint/save.h"
+#include "qev/operations/operations.h"
 #include "qev/snapshot/consolidate.h"
 #include "qev/snapshot/take.h"
 
@@ -28,6 +28,10 @@ enum RemoveOptions : uint32_t {
 JolError Translate(SnapshotError error) {
     if (Msg_HasPending()) {
         Msg_Reset(true);
+    }
+    // The machine has gone before it could be done.
+    if (error.type == SNAPSHOT_E_FAILED && VMAutomation_QEVIsShuttingDown()) {
+        return JOL_E_VM_NOT_RUNNING;
     }
     return error.Failed()
                ? Jol_TranslateSnapshotError(error.type, static_cast<uint32_t>(error.libraryError))
@@ -110,6 +114,10 @@ JolError VMAutomation_CreateSnapshot(VMAutomationCommand* command, JolCursor* bo
         .flags = flags,
         .done = VMAutomationCreateSnapshotCallback,
         .started = VMAutomationCreateSnapshotLazyCallback,
+        .isWanted =
+            [](void* data) {
+                return VMAutomationFindCommand(VMAutomation_FromData(data)) != nullptr;
+            },
         .data = VMAutomation_ToData(command->id),
         .quiesceData = {},
     });
@@ -139,46 +147,63 @@ void VMAutomationConsolidateSnapshotCallback(void* data, SnapshotError error) {
     Answer(id, result);
 }
 
-void Consolidate(uint64_t id, bool followsOthers) {
+void Consolidate(uint64_t id, void (*done)(void* data, SnapshotError error)) {
     void* const data = VMAutomation_ToData(id);
     SnapshotQEV_Consolidate({.progress = VMAutomationSnapshotProgress,
                              .progressData = data,
-                             .done = VMAutomationConsolidateSnapshotCallback,
-                             .data = data,
-                             .followsOthers = followsOthers});
+                             .done = done,
+                             .data = data});
 }
 
 JolError VMAutomation_ConsolidateSnapshot(VMAutomationCommand* command, JolCursor*) {
-    Consolidate(command->id, false);
+    Consolidate(command->id, VMAutomationConsolidateSnapshotCallback);
     return JOL_OK;
 }
 
 // ---- Removing --------------------------------------------------------------------------------
 
-void VMAutomationRemoveSnapshotImpl(uint64_t id, uint32_t options, std::span<const int32_t> uids) {
+// The snapshot has gone, also when the machine does before its disks are consolidated.
+void RemovedAndConsolidated(void* data, SnapshotError error) {
+    if (error.Failed() && VMAutomation_QEVIsShuttingDown()) {
+        error = {};
+    }
+    VMAutomationConsolidateSnapshotCallback(data, error);
+}
+
+void VMAutomationRemoveSnapshotImpl(uint64_t id, uint32_t options, std::span<const int32_t> uids,
+                                    OperationTicket ticket) {
     const bool removeChildren = (options & REMOVE_CHILDREN) != 0;
     const SnapshotError error = SnapshotQEV_Delete(
         uids, removeChildren ? SnapshotChildren::Delete : SnapshotChildren::Keep);
     Log("%s: (first) ID = %d, numSnapshots = %zu, snapshotErr = %s (%d:%lX), removeChildren = %d\n",
         __func__, uids.front(), uids.size(), Snapshot_Err2String(error), error.type,
         static_cast<unsigned long>(error.libraryError), removeChildren);
-    if (const JolError result = Translate(error); result != JOL_OK) {
-        return Answer(id, result);
+    const JolError result = Translate(error);
+    if (result != JOL_OK || (options & REMOVE_WITHOUT_CONSOLIDATING) != 0) {
+        if (result == JOL_OK) {
+            SendUpdate(id);
+        }
+        return ticket.Answer([&] { Answer(id, result); });
     }
     SendUpdate(id);
-    if ((options & REMOVE_WITHOUT_CONSOLIDATING) != 0) {
-        return Answer(id, JOL_OK);
-    }
     Log("%s: Start SnapshotQEV_Consolidate\n", __func__);
     if (const VMAutomationCommand* const command = VMAutomationFindCommand(id);
         command != nullptr) {
         VMAutomation_SendStageEvent(*command, VMAutomationStage::Consolidating);
     }
-    Consolidate(id, true);  // also when the client has gone
+    // It answers, and is wanted also when the client has gone.
+    ticket.Answer([&] { Consolidate(id, RemovedAndConsolidated); });
 }
 
 JolError Remove(uint64_t id, uint32_t options, std::vector<int32_t> uids) {
-    Checkpoint_AwaitLazy([=] { VMAutomationRemoveSnapshotImpl(id, options, uids); });
+    Operations_Request(
+        {.operation = Operation::Delete,
+         .begin =
+             [=](OperationTicket ticket) {
+                 VMAutomationRemoveSnapshotImpl(id, options, uids, std::move(ticket));
+             },
+         .unanswered =
+             [=](OperationEnd why) { Answer(id, Translate(SnapshotQEVExplainEnd(why))); }});
     return JOL_OK;
 }
 

@@ -80,9 +80,10 @@ void PowerOff(const ZoradRequest& request, uint32_t options, int64_t revertUid) 
         PublishState(Fields::POWER_STATE_POWERING_OFF);
         Zorad_ReplyWaitForShutdown(request);
     } else {
-        Zorad_ReplyError(request, MsgList_Create("@&!*@*@(msg.zorad.poweroff.fail)Failed to power "
-                                                 "off the virtual machine: %s.",
-                                                 Jol_GetErrorText(error)));
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.zorad.poweroff.fail)Failed to power off the virtual machine: %s.",
+            Jol_GetErrorText(error));
+        Zorad_ReplyError(request);
     }
 }
 
@@ -141,6 +142,7 @@ void ZoradPowerState_InitiateSuspend(Device* device, const ZoradRequest& request
     JolError error = JOL_E_OBJECT_IS_BUSY;
     if (suspendContext == nullptr) {
         suspendContext = new SuspendContext{request};
+        ZoradRequest_OutliveRestart(request);
         bool soft = false;
         error = VMAutomation_SuspendImpl(
             OptionsFor(type, PowerState_GetFields(device)->powerTypeForSuspend), kSuspendCallbacks,

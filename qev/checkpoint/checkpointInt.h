@@ -12,6 +12,7 @@
 #include "lib/checkpointdumper/dumper.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/save.h"
+#include "qev/operations/operations.h"
 
 // --- Groups: checkpoint.cc ---
 
@@ -36,7 +37,9 @@ void CheckpointClearGroups();
 int32_t CheckpointCallLocked(const CheckpointGroup& group,
                              int32_t (*function)(CheckpointState* state, void* data));
 
-// The background part of a save or restore has ended.
+// The background part of a save or restore begins, with the first group that has one, and ends.
+enum class CheckpointLazy { None, Save, Restore };
+void CheckpointLazyBegan(CheckpointLazy what);
 void CheckpointLazyEnded();
 
 // --- The record ---
@@ -50,8 +53,6 @@ enum CheckpointDataVersion : uint32_t {
     CHECKPOINT_VERSION_EXTENDED_SVGA = 12,
     CHECKPOINT_VERSION_NEWEST = 13,
 };
-
-enum class CheckpointLazy { None, Save, Restore };
 
 struct CheckpointProgress {
     enum class Kind { None, Blocking, Lazy } kind = Kind::None;
@@ -92,7 +93,7 @@ struct CheckpointState {
     uint32_t numPending = 0;  // groups
     bool lazyCancelled = false;
     bool lazyFailed = false;
-    std::vector<std::function<void()>> lazyWaiters;  // for its end
+    OperationTicket memory;  // while it lasts
 };
 
 // The record of the one machine. It is as new while there is none.

@@ -140,20 +140,6 @@ TEST_F(Checkpoint, AFileIsWholeOnlyWhenAllItsGroupsHaveSucceeded) {
     }
 }
 
-TEST_F(Checkpoint, APowerOffEndsTheSuspendsThatWaitForMemory) {
-    checkpointState.lazy = CheckpointLazy::Save;
-    std::vector<int> errors;
-    const auto done = [](void* data, int error) {
-        static_cast<std::vector<int>*>(data)->push_back(error);
-    };
-    Checkpoint_SuspendAfterLazy(nullptr, nullptr, done, &errors);
-    Checkpoint_SuspendAfterLazy(nullptr, nullptr, done, &errors);
-    EXPECT_THAT(errors, ElementsAre());
-    CheckpointSuspend_PowerOff();
-    checkpointState = {};
-    EXPECT_THAT(errors, ElementsAre(SUSPEND_E_STATE, SUSPEND_E_STATE));
-}
-
 TEST_F(Checkpoint, ItemsComeBack) {
     struct Values {
         bool flag;

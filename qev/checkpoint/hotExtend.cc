@@ -7,6 +7,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/diskExtend.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/operations/operations.h"
 
 namespace {
 
@@ -19,11 +20,15 @@ struct Request {
     CheckpointHotExtendDoneFn done;
     void* data;
     DiskLibError error = DISKLIB_SUCCESS;
+    OperationTicket ticket = {};
 };
 
 void Complete(void* data, int stunResult) {
     const std::unique_ptr<Request> request(static_cast<Request*>(data));
-    request->done(request->data, {request->error, stunResult == CHECKPOINT_DONE});
+    const auto answer = [&] {
+        request->done(request->data, {request->error, stunResult == CHECKPOINT_DONE});
+    };
+    request->ticket ? request->ticket.Answer(answer) : answer();
 }
 
 void OnStunned(void* data, int result) {
@@ -59,6 +64,17 @@ void Checkpoint_HotExtendDisk(const std::string& prefix, int bus, int target, ui
                           disk.c_str());
         return;
     }
-    CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, OnStunned,
-                   new Request{disk, newSectors, progress, done, data});
+    auto* const request = new Request{disk, newSectors, progress, done, data};
+    Operations_Request({.operation = Operation::ChangeDisk,
+                        .begin =
+                            [=](OperationTicket ticket) {
+                                request->ticket = std::move(ticket);
+                                CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY,
+                                               OnStunned, request);
+                            },
+                        .unanswered =
+                            [=](OperationEnd) {
+                                request->ticket = {};
+                                OnStunned(request, CHECKPOINT_FAILED);
+                            }});
 }

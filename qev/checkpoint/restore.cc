@@ -178,8 +178,7 @@ int32_t RestoreGroup(CheckpointGroup& group) {
         return result;
     }
     if (result == CHECKPOINT_LAZY) {
-        state.numPending++;
-        state.lazy = CheckpointLazy::Restore;
+        CheckpointLazyBegan(CheckpointLazy::Restore);
     }
     if (Dumper_IOError(dumper)) {
         Log("CPT: I/O error detected, aborting checkpoint restore\n");
@@ -307,7 +306,6 @@ void Checkpoint_LazyRestoreDone(int32_t result) {
         return;
     }
     CheckpointProgress_End();
-    state.lazy = CheckpointLazy::None;
     CheckpointLazyEnded();
     if (!state.awaitsGuest) {
         CheckpointClearRestoreFile();

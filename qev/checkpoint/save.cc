@@ -89,8 +89,7 @@ int32_t SaveGroup(CheckpointGroup& group) {
         return result;
     }
     if (result == CHECKPOINT_LAZY) {
-        state.numPending++;
-        state.lazy = CheckpointLazy::Save;
+        CheckpointLazyBegan(CheckpointLazy::Save);
     }
     Dumper_EndWriteGroup(dumper);
     if (Dumper_IOError(dumper)) {
@@ -226,7 +225,6 @@ void Checkpoint_LazySaveDone(int32_t groupResult) {
         result = CHECKPOINT_FAILED;
     }
     CheckpointProgress_End();
-    state.lazy = CheckpointLazy::None;
     CheckpointLazyEnded();
     if (Checkpoint_IsSaving()) {  // the caller of the save is still at work
         state.dumper.reset();
@@ -269,24 +267,18 @@ bool Checkpoint_CancelLazy() {
     return true;
 }
 
-void Checkpoint_AwaitLazy(std::function<void()> then) {
-    if (state.lazy == CheckpointLazy::None) {
-        return then();
+void CheckpointLazyBegan(CheckpointLazy what) {
+    state.numPending++;
+    state.lazy = what;
+    if (!state.memory) {
+        state.memory =
+            Operations_Enter({.operation = Operation::Memory, .hurry = MainMem_HurryLazy});
     }
-    MainMem_HurryLazy();
-    state.lazyWaiters.push_back(std::move(then));
 }
 
 void CheckpointLazyEnded() {
-    const auto resume = [](void*) {
-        for (std::function<void()>& then : std::exchange(state.lazyWaiters, {})) {
-            Checkpoint_AwaitLazy(std::move(then));  // the one before may have begun another save
-        }
-    };
-    if (!state.lazyWaiters.empty()) {
-        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, resume,
-                             nullptr, PollRTime, 0, nullptr) == PollSuccess);
-    }
+    state.lazy = CheckpointLazy::None;
+    state.memory = {};
 }
 
 bool Checkpoint_IsLazySaving() { return state.lazy == CheckpointLazy::Save; }
@@ -301,9 +293,8 @@ void Checkpoint_AbortGroups() {
     // An aborted group doesn't report the end of its background work.
     if (std::exchange(state.numPending, 0) != 0) {
         CheckpointProgress_End();
-        state.lazy = CheckpointLazy::None;
-        state.dumper.reset();
         CheckpointLazyEnded();
+        state.dumper.reset();
     }
 }
 

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <string>
 
@@ -43,10 +42,6 @@ void* CheckpointDefaultDumperOpen(Dumper* dumper, const std::string& path, Dumpe
 void Checkpoint_AbortGroups();
 // Cancels what a save that allows it does in the background. False when there is no such save.
 bool Checkpoint_CancelLazy();
-// Calls `then` when no group works in the background any more: at once, or later from the poll
-// loop, if the machine hasn't powered off by then. Until its end that work makes no pauses. A stun
-// and Checkpoint_FinishLazy would complete it themselves, while the guest waits.
-void Checkpoint_AwaitLazy(std::function<void()> then);
 // Whether memory is being saved or restored while the machine runs.
 bool Checkpoint_IsLazySaving();
 bool Checkpoint_IsLazyRestoring();

@@ -9,11 +9,6 @@
 // 0 or a snapshot error. The machine is powered off.
 [[nodiscard]] int SnapshotQEV_Revert(uint32_t uid);
 
-// Both also on a virtual CPU's thread that holds the VM lock.
-bool SnapshotQEV_IsConsolidating();
-// Asks a running consolidation of the disks to stop. False when it can't: the machine must then
-// stay as it is.
-bool SnapshotQEV_CancelConsolidateIfRunning();
 // Whether the next power-off takes or reverts to a snapshot as "snapshot.action" says.
 void SnapshotQEV_SetPowerOffActionEnabled(bool enabled);
 bool SnapshotQEV_IsPowerOffActionEnabled();

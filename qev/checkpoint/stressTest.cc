@@ -16,6 +16,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
+#include "qev/operations/operations.h"
 
 namespace {
 
@@ -30,7 +31,10 @@ uint32_t numStuns = 0;
 
 void ScheduleStun(void*);
 
+OperationTicket stunTicket;
+
 void OnUnstunned(void*, int result) {
+    const OperationTicket ended = std::move(stunTicket);
     if (result != CHECKPOINT_DONE) {
         Panic("StunTortureTest: UnStun failed: %d\n", result);
     }
@@ -45,18 +49,16 @@ void OnStunned(void*, int result) {
     if (ConfigDB_GetBool(false, "qev.stunStress.closeDisks")) {
         Disk_CloseAll();
     }
-    // Also when a consolidation has begun meanwhile: it would wait for this stun for ever.
     Checkpoint_Unstun(OnUnstunned, nullptr);
 }
 
 void CheckpointStunTortureTestPollCB(void*) {
     Log("%s: starting stun\n", __func__);
-    if (AppState_Get(AppStateVariable::Consolidation) == APPSTATE_CONSOLIDATING) {
-        Log("Not Stunning VM because of Online Commit.\n");
-        ScheduleStun(nullptr);
-        return;
-    }
-    CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY, OnStunned, nullptr);
+    Operations_Request({.operation = Operation::ChangeDisk, .begin = [](OperationTicket ticket) {
+                            stunTicket = std::move(ticket);
+                            CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY,
+                                           OnStunned, nullptr);
+                        }});
 }
 
 void ScheduleStun(void*) {

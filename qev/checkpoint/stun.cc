@@ -35,6 +35,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/operations/operations.h"
 #include "vmcore/cpu/cptVcpu.h"
 #include "vmcore/monitorAction.h"
 
@@ -279,11 +280,13 @@ struct DiskOp {
     void (*operation)(void* data);
     CheckpointDiskOpDoneFn done;
     void* data;
+    OperationTicket ticket;
 };
 
 void DiskOpEnded(void* data, int result) {
     const std::unique_ptr<DiskOp> op(static_cast<DiskOp*>(data));
-    op->done(op->data, result == CHECKPOINT_DONE);
+    const auto answer = [&] { op->done(op->data, result == CHECKPOINT_DONE); };
+    op->ticket ? op->ticket.Answer(answer) : answer();
 }
 
 void DiskOpStunned(void* data, int result) {
@@ -384,8 +387,20 @@ bool Checkpoint_RestrictedAddIsClear() { return !MonitorAction_IsAddRestricted()
 
 void Checkpoint_StunForDiskOp(void (*operation)(void* data), CheckpointDiskOpDoneFn done,
                               void* data) {
-    CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, DiskOpStunned,
-                   new DiskOp{operation, done, data});
+    auto* const op = new DiskOp{operation, done, data, {}};
+    Operations_Request({.operation = Operation::ChangeDisk,
+                        .begin =
+                            [=](OperationTicket ticket) {
+                                op->ticket = std::move(ticket);
+                                CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY,
+                                               DiskOpStunned, op);
+                            },
+                        .unanswered =
+                            [=](OperationEnd why) {
+                                op->ticket = {};
+                                why == OperationEnd::Refused ? DiskOpStunned(op, CHECKPOINT_FAILED)
+                                                             : DiskOpEnded(op, CHECKPOINT_FAILED);
+                            }});
 }
 
 void CheckpointStun_PowerOff() {

@@ -1,10 +1,11 @@
 // The suspend: its preconditions, the save, and the record in the configuration.
 #include "qev/checkpoint/suspend.h"
 
+#include <algorithm>
 #include <cerrno>
-#include <list>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
@@ -19,13 +20,13 @@
 #include "qev/calls/monitorCore.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
-#include "qev/checkpoint/snapshotQEV.h"
 #include "qev/checkpoint/stateFiles.h"
 #include "qev/checkpoint/stressTest.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "vmcore/monitorLoop.h"
 
 namespace {
@@ -58,28 +59,32 @@ struct Request {
     CheckpointSuspendDoneFn done;
     void* doneData;
     std::string path;
+    OperationTicket ticket;  // none for a hot add, which has its own
 };
-std::list<Request> requests;   // that wait for their stun
-std::list<Request> postponed;  // that wait for the end of what groups do in the background
+using RequestPtr = std::shared_ptr<Request>;
+std::vector<RequestPtr> requests;  // that wait for their stun
 
 // From a request to suspend and resume until the power-on that resumes, or its failure.
 bool resumesAtOnce = false;
 
 // --- Ends ---
 
-void Complete(const Request& request, SuspendError error) {
+void Complete(Request* request, SuspendError error) {
     Log("SUSPEND: %s suspend: '%s' (%d)\n", error == SUSPEND_E_SUCCESS ? "Completed" : "Failed to",
         Checkpoint_SuspendErrorText(error), error);
-    if (request.done != nullptr) {
-        request.done(request.doneData, error);
-    }
+    const auto answer = [=] {
+        if (request->done != nullptr) {
+            request->done(request->doneData, error);
+        }
+    };
+    request->ticket ? request->ticket.Answer(answer) : answer();
 }
 
-void Fail(const Request& request, SuspendError error) {
+void Fail(Request* request, SuspendError error) {
     Msg_AppendFormatted("@&!*@*@(msg.suspend.error)Failed to suspend the virtual machine: %s.\n",
                         MessageOf(error));
     Complete(request, error);
-    if ((request.flags & CHECKPOINT_SUSPEND_QUIET) != 0 || error == SUSPEND_E_CANCELLED) {
+    if ((request->flags & CHECKPOINT_SUSPEND_QUIET) != 0 || error == SUSPEND_E_CANCELLED) {
         Msg_Reset(true);
     } else {
         Msg_Post(MsgSeverity::Error);
@@ -170,27 +175,31 @@ void EndMachine(const Request& request) {
 }
 
 void OnStunned(void* data, int result) {
-    const Request request = *static_cast<Request*>(data);
-    requests.remove_if([data](const Request& waiting) { return &waiting == data; });
+    const auto found = std::ranges::find(requests, data, &RequestPtr::get);
+    const RequestPtr request = *found;
+    requests.erase(found);
     if (result < CHECKPOINT_DONE) {
-        Fail(request, SUSPEND_E_CHECKPOINT);
+        Fail(request.get(), SUSPEND_E_CHECKPOINT);
         return;
+    }
+    if (theCurrentVM->runState == VM_RESET_REQUESTED) {
+        return request->ticket.BeginAgain();  // in the next machine
     }
     // A power-off that has been requested meanwhile may have ended virtual CPUs already.
     SuspendError error = SUSPEND_E_STATE;
     if (theCurrentVM->runState == VM_RUNNING) {
-        error = Save(request);
+        error = Save(*request);
         if (error == SUSPEND_E_SUCCESS) {
-            error = Record(request);
+            error = Record(*request);
         }
         if (error == SUSPEND_E_SUCCESS) {
-            EndMachine(request);
-            Complete(request, error);
+            EndMachine(*request);
+            Complete(request.get(), error);
             return;
         }
-        Checkpoint_DeleteState(request.path);
+        Checkpoint_DeleteState(request->path);
     }
-    Fail(request, error);
+    Fail(request.get(), error);
     Checkpoint_Unstun(nullptr, nullptr);
 }
 
@@ -202,12 +211,6 @@ SuspendError CheckPreconditions(const std::string& path, MsgList* messages) {
                        "@&!*@*@(msg.suspend.error.disabled)The virtual machine is configured to "
                        "disallow suspend operations.\n");
         return SUSPEND_E_DISABLED;
-    }
-    if (!SnapshotQEV_CancelConsolidateIfRunning()) {
-        MsgList_Append(
-            messages,
-            "@&!*@*@(msg.apm.request.commitOn)Performing disk cleanup, cannot suspend.\n");
-        return SUSPEND_E_STATE;
     }
     if (!qevState.poweredOn || theCurrentVM->runState == VM_POWERING_ON) {
         MsgList_Append(messages,
@@ -248,6 +251,45 @@ bool UserWantsStressTest() {
                        "@&!*@*@(msg.checkpoint.startTest)Start suspend stress test?\n") == kYes;
 }
 
+// --- The beginning ---
+
+RequestPtr NewRequest(uint32_t flags, CheckpointProgressFn progress, void* progressData,
+                      CheckpointSuspendDoneFn done, void* data) {
+    Log("SUSPEND: Start suspend (flags=%#x)\n", flags);
+    return std::make_shared<Request>(flags, progress, progressData, done, data,
+                                     Checkpoint_SuspendFileName());
+}
+
+// Answers a request that can't be carried out.
+bool Check(Request* request) {
+    MsgList messages;
+    const SuspendError error = CheckPreconditions(request->path, &messages);
+    if (error != SUSPEND_E_SUCCESS) {
+        Msg_AppendMsgList(messages);
+        Fail(request, error);
+    }
+    return error == SUSPEND_E_SUCCESS;
+}
+
+void Start(const RequestPtr& request) {
+    if ((request->flags & CHECKPOINT_SUSPEND_FAST) != 0) {
+        FSR_SetRole(FSRRole::Source);
+    } else if (UserWantsStressTest()) {
+        Checkpoint_ArmSuspendTest();
+    }
+    requests.push_back(request);
+    CheckpointStun(CHECKPOINT_OPERATION_SUSPEND, CHECKPOINT_STUN_RETRY, OnStunned, request.get());
+}
+
+// Another one may have done it.
+void EndUnanswered(const RequestPtr& request, OperationEnd why) {
+    request->ticket = {};
+    if (why == OperationEnd::Refused) {
+        return Fail(request.get(), SUSPEND_E_STATE);
+    }
+    Complete(request.get(), why == OperationEnd::Suspended ? SUSPEND_E_SUCCESS : SUSPEND_E_STATE);
+}
+
 // --- Resuming at once ---
 
 struct {
@@ -278,34 +320,17 @@ void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn progress, void* p
         MonitorLoop_SetCoreDumpOnPanic(true);
         MonitorLoop_DumpCore(false);
     }
-    Log("SUSPEND: Start suspend (flags=%#x)\n", flags);
-    const Request request = {flags, progress, progressData,
-                             done,  data,     Checkpoint_SuspendFileName()};
-    MsgList messages;
-    if (const SuspendError error = CheckPreconditions(request.path, &messages)) {
-        Msg_AppendMsgList(messages);
-        Fail(request, error);
+    const RequestPtr request = NewRequest(flags, progress, progressData, done, data);
+    if (!Check(request.get())) {
         return;
     }
-    if ((flags & CHECKPOINT_SUSPEND_FAST) != 0) {
-        FSR_SetRole(FSRRole::Source);
-    } else if (UserWantsStressTest()) {
-        Checkpoint_ArmSuspendTest();
-    }
-    CheckpointStun(CHECKPOINT_OPERATION_SUSPEND, CHECKPOINT_STUN_RETRY, OnStunned,
-                   &requests.emplace_back(request));
-}
-
-void Checkpoint_SuspendAfterLazy(CheckpointProgressFn progress, void* progressData,
-                                 CheckpointSuspendDoneFn done, void* data) {
-    const auto waiting =
-        postponed.insert(postponed.end(), {0, progress, progressData, done, data, {}});
-    Checkpoint_AwaitLazy([waiting] {
-        const Request request = *waiting;
-        postponed.erase(waiting);
-        Checkpoint_SuspendEx(0, request.progress, request.progressData, request.done,
-                             request.doneData);
-    });
+    Operations_Request({.operation = Operation::Suspend,
+                        .begin =
+                            [=](OperationTicket ticket) {
+                                request->ticket = std::move(ticket);
+                                Start(request);
+                            },
+                        .unanswered = [=](OperationEnd why) { EndUnanswered(request, why); }});
 }
 
 void Checkpoint_Suspend(uint32_t flags, CheckpointSuspendDoneFn done, void* data) {
@@ -316,7 +341,10 @@ bool Checkpoint_SuspendResume(CheckpointSuspendDoneFn done, void* data) {
     if (!Checkpoint_IsSuspendResumeActive()) {
         resumesAtOnce = true;
         suspendResume = {done, data};
-        QEVRequestSuspend(OnSuspendedForResume, nullptr);
+        const RequestPtr request = NewRequest(0, nullptr, nullptr, OnSuspendedForResume, nullptr);
+        if (Check(request.get())) {
+            Start(request);
+        }
     }
     return true;
 }
@@ -330,8 +358,7 @@ bool Checkpoint_IsSuspendResumeActive() { return resumesAtOnce || Checkpoint_IsS
 
 void CheckpointSuspend_PowerOn() { resumesAtOnce = false; }
 void CheckpointSuspend_PowerOff() {
-    requests.clear();
-    for (const Request& request : std::exchange(postponed, {})) {
-        Complete(request, SUSPEND_E_STATE);
+    for (const RequestPtr& request : std::exchange(requests, {})) {
+        request->ticket.BeginAgain();  // in the next machine, if one comes
     }
 }

@@ -1,5 +1,6 @@
 // The statistics that every machine has: how long it has run and been suspended, and since when.
 #include <array>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
@@ -34,22 +35,26 @@ bool MovePair(CheckpointState* state, const std::string& key, First* first, Seco
 
 // ---- vm.uptime ----------------------------------------------------------------------------------
 
+double GetMonotonicSeconds() { return static_cast<double>(Hostinfo_MonotonicTimeNS()) / 1e9; }
+
 struct Uptime {
-    double seconds = 1;
-    double lastSample = 0;  // monotonic seconds; 0: none in this process yet
+    double seconds = 0;  // up to the last sample
+    double lastSample = GetMonotonicSeconds();
 } uptime;
 
 uint64_t SampleUptime(void*) {
-    const double now = static_cast<double>(Hostinfo_MonotonicTimeNS()) / 1e9;
-    uptime.seconds += uptime.lastSample == 0 ? 1 : now - uptime.lastSample;
-    uptime.lastSample = now;
+    const double now = GetMonotonicSeconds();
+    uptime.seconds += now - std::exchange(uptime.lastSample, now);
     return static_cast<uint64_t>(uptime.seconds);
 }
 
 bool CheckpointUptime(CheckpointState* state, const std::string& key, void*, uint64_t*) {
+    if (!IsRestoring()) {
+        SampleUptime(nullptr);
+    }
     const bool moved = MovePair(state, key, &uptime.seconds, &uptime.lastSample);
     if (IsRestoring()) {
-        uptime.lastSample = 0;  // the time in between doesn't count
+        uptime.lastSample = GetMonotonicSeconds();  // the time in between doesn't count
     }
     return moved;
 }

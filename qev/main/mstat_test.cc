@@ -25,9 +25,12 @@ bool QEVVmdb_UpdateMStat(const std::string& group, const std::string& name,
     published.push_back(group + "." + name + "=" + value);
     return true;
 }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
+uint64_t skippedSeconds = 0;
+uint64_t Hostinfo_MonotonicTimeNS() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return (static_cast<uint64_t>(now.tv_sec) + skippedSeconds) * 1'000'000'000 +
+           static_cast<uint64_t>(now.tv_nsec);
 }
 
 namespace {
@@ -76,7 +79,10 @@ class MStatTest : public machineTest::Machine {
 
 TEST_F(MStatTest, Queries) {
     CreateCounter(0);
-    Tick(2);
+    for (int minute = 1; minute <= 2; minute++) {
+        skippedSeconds += 60;
+        Tick(1);
+    }
     const struct {
         const char* query;
         const char* answer;
@@ -89,7 +95,7 @@ TEST_F(MStatTest, Queries) {
          "sum"},
         {"test.count[]", "min,max,mean,sum"},
         {"test.count[1,4]", "min,max,mean,sum:2,2,2,2:1,2,1,3"},
-        {"vm.uptime[720]", "min,max,mean,sum:2,2,2,4"},
+        {"vm.uptime[720]", "min,max,mean,sum:60,120,90,180"},
         {"vm.uptime[0]", "Error:Interval out of range"},
         {"vm.uptime[721]", "Error:Interval out of range"},
         {"vm.uptime[18446744073709551617]", "Error:Interval out of range"},

@@ -14,7 +14,6 @@
 #include "lib/panic/backtrace.h"
 #include "lib/panic/panicSupport.h"
 #include "lib/thread/vthread.h"
-#include "lib/user/msg.h"
 #include "qev/calls/mainMem.h"
 #include "qev/calls/monitorCore.h"
 #include "qev/calls/pci.h"
@@ -64,7 +63,7 @@ void Panic(const char* format, ...) {
     SerialPanicHook();
     PCIPlugin_PanicAll();
     if (lockedVM) {
-        Msg_PanicReport("%s", message);
+        Panic_TellUser(message);
     }
     Log("Exiting\n");
     _exit(255);

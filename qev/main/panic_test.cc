@@ -5,6 +5,7 @@
 #include <malloc.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -68,6 +69,13 @@ void Overflow(void*) {
     UseUpStack(&block);
 }
 
+// The heap finds its last block broken, and ends the process with its lock held.
+void DamageHeap() {
+    char* volatile last = static_cast<char*>(malloc(100'000));
+    memset(last + malloc_usable_size(last), 0xff, sizeof(size_t));
+    last = static_cast<char*>(malloc(100'000));
+}
+
 void InitSignals() {
     PollDefault_Init();
     Sig_Init();
@@ -124,10 +132,7 @@ TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
         {"signal in the heap's functions",
          [] {
              InitSignals();
-             // The heap finds its last block broken, and ends the process with its lock held.
-             char* volatile last = static_cast<char*>(malloc(100'000));
-             memset(last + malloc_usable_size(last), 0xff, sizeof(size_t));
-             last = static_cast<char*>(malloc(100'000));
+             DamageHeap();
          },
          "Unexpected signal: 6."},
 #endif
@@ -232,6 +237,24 @@ TEST_F(PanicTest, RunningMachine) {
               255);
     EXPECT_THAT(Lines(), Contains("I125: Panic: can't get userlevel lock."));
     EXPECT_THAT(Lines(), Not(Contains(HasSubstr("unrecoverable error: ("))));
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    // Neither the core file's name nor the message can be made any more.
+    setenv("CORE_DIRECTORY", directory_.Path("").c_str(), 1);
+    EXPECT_EQ(RunProcess([] {
+                  failWithMachine();
+                  InitSignals();
+                  EXPECT_EQ(chdir(getenv("CORE_DIRECTORY")), 0);
+                  rlimit limit;
+                  getrlimit(RLIMIT_CORE, &limit);
+                  limit.rlim_cur = limit.rlim_max;
+                  setrlimit(RLIMIT_CORE, &limit);
+                  DamageHeap();
+              }),
+              255);
+    EXPECT_THAT(Lines(), Contains("I125: Panic: the user can't be told."));
+    EXPECT_EQ(Lines().back(), "I125: Exiting");
+#endif
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // What the requests leave for the run loop, beside the machine's run state.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "lib/poll/poll.h"
@@ -8,9 +9,11 @@
 // Ends the main loop's present pass, so that it looks at what is wanted. See QEV_WakeMainLoop.
 extern PollExitFlag mainLoopExit;
 
-// Main thread.
+// Main thread, but for the flags of a restart.
 struct PowerCycleWishes {
     uint32_t revertUid = 0;  // the snapshot of a requested revert
     bool skipCleanShutdown = false;
+    std::atomic<bool> restarting = false;          // until the machine runs again
+    std::atomic<bool> powerOffAfterwards = false;  // has been asked for meanwhile
 };
 extern PowerCycleWishes powerCycleWishes;

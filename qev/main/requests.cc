@@ -21,6 +21,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "qev/zorad/zoradTransport.h"
 #include "vmcore/monitorLoop.h"
 
@@ -29,11 +30,6 @@ PowerCycleWishes powerCycleWishes;
 PollExitFlag mainLoopExit = false;
 
 namespace {
-
-// A change of the machine's disks that has to be finished first.
-bool DisksAreFree() {
-    return !SnapshotQEV_IsConsolidating() || SnapshotQEV_CancelConsolidateIfRunning();
-}
 
 void SetRunState(VMRunState state) {
     theCurrentVM->runState = state;
@@ -79,11 +75,11 @@ void QEVRequestPowerOn() {
 }
 
 bool QEVRequestPowerOff() {
-    if (!DisksAreFree()) {
-        Msg_AppendAndPost(
-            MsgSeverity::Error,
-            "@&!*@*@(msg.poweroff.commitOn)Performing disk cleanup. Cannot power off.\n");
-        return false;
+    // Only a machine that runs leaves no saved state.
+    if (powerCycleWishes.restarting &&
+        (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING)) {
+        powerCycleWishes.powerOffAfterwards = true;
+        return true;
     }
     if (theCurrentVM == nullptr) {
         QEVExit(0);
@@ -95,6 +91,7 @@ bool QEVRequestPowerOff() {
         case VM_RUNNING:
             MonitorLoop_Pause(true);
             SetRunState(VM_POWER_OFF_REQUESTED);
+            VUI_EndQuestions(VUIEnd::PowerOff);  // whoever asks holds the main loop up
             break;
         case VM_STOPPED:
             Warning("Power off request from invalid state %d\n", state);
@@ -107,14 +104,6 @@ bool QEVRequestPowerOff() {
 }
 
 bool QEVRequestReset() {
-    if (!DisksAreFree()) {
-        Msg_AppendAndPost(
-            MsgSeverity::Error,
-            "@&!*@*@(msg.qev.resetError.consolidate)The virtual machine is currently consolidating "
-            "virtual disks. Wait until the consolidate operation completes before attempting to "
-            "reset the virtual machine.\n");
-        return false;
-    }
     if (!qevState.poweredOn) {
         Warning("VM reset: invalid state: cannot reset\n");
         return false;
@@ -146,11 +135,6 @@ bool QEVRequestReset() {
 }
 
 bool QEVRequestRevert(uint32_t snapshotUid) {
-    if (!DisksAreFree()) {
-        Msg_AppendAndPost(MsgSeverity::Error,
-                          "@&!*@*@(msg.revert.commitOn)Performing disk cleanup, cannot revert.\n");
-        return false;
-    }
     if (!qevState.poweredOn) {
         Warning("invalid state: cannot revert\n");
         return false;
@@ -256,6 +240,7 @@ void QEV_ReportPoweredOn(bool report) {
     const RecLockScope lock(theCurrentVM->vmLock);
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
     theCurrentVM->reportedPoweredOn = true;
+    QEV_WakeMainLoop();  // which has kept operations waiting
     Disk_PostPowerOn();
     if (!Disk_AttachDEZAFilter()) {
         if (ConfigDB_GetBool(false, "disk.needDEZAAttachToPowerOn")) {

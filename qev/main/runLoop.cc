@@ -11,6 +11,7 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
+#include "lib/snapshot/snapshotError.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
@@ -33,6 +34,7 @@
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "vmcore/cpu/cptVcpu.h"
@@ -266,10 +268,36 @@ int PollClassForNow() {
     return theCurrentVM->stopCount > 0 ? PollClassPaused : PollClassMain;
 }
 
+OperationTicket restart;  // from the request until the guest runs again
+
+// Operations hear of the end while their devices are still there.
+void EndOperations(VMRunState state) {
+    if (state == VM_RESET_REQUESTED) {
+        powerCycleWishes.restarting = true;
+        restart = Operations_Enter({.operation = Operation::Restart, .spansRestart = true});
+        return;
+    }
+    const int checkpoint = AppState_Get(AppStateVariable::Checkpoint);
+    Operations_End(checkpoint == APPSTATE_SUSPENDED ? OperationEnd::Suspended
+                                                    : OperationEnd::PoweredOff);
+}
+
+void EndRestart() {
+    restart = {};
+    powerCycleWishes.restarting = false;
+    Zorad_EndRestart();
+    if (powerCycleWishes.powerOffAfterwards.exchange(false) && theCurrentVM != nullptr) {
+        QEVRequestPowerOff();
+    }
+}
+
 void ServeUntilVCPUsStop() {
     VM* vm = theCurrentVM;
     bool stopping = false;
     while (MonitorLoop_VCPUsRunning()) {
+        if (restart && vm->reportedPoweredOn) {
+            EndRestart();
+        }
         if (Checkpoint_TakeStunRequest()) {
             const RecLockScope lock(vm->vmLock);
             CptVCPU_RequestState(CHECKPOINT_MODE_STUNNING);
@@ -278,6 +306,7 @@ void ServeUntilVCPUsStop() {
             stopping = false;
         } else if (!stopping) {
             const RecLockScope lock(vm->vmLock);
+            EndOperations(vm->runState);
             Log("Stopping VCPU threads...\n");
             MonitorLoop_StopVCPUs();
             stopping = true;
@@ -319,8 +348,9 @@ VMRunState PowerOff() {
 
 void Revert() {
     const uint32_t uid = powerCycleWishes.revertUid;
-    if (SnapshotQEV_Revert(uid) != 0) {
-        Panic("Revert to snapshot %u failed.\n", uid);
+    if (const int error = SnapshotQEV_Revert(uid); error != 0) {
+        Panic("Revert to snapshot %u failed.\n%s.\n", uid,
+              Snapshot_Err2String({static_cast<SnapshotErrorType>(error)}));
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;
@@ -340,6 +370,8 @@ void QEV_Run() {
         Poll_CallbackRemove(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime);
         qevState.powerOnRequested = false;
         if (!QEV_PowerOn(afterReset)) {
+            Operations_Forget();
+            EndRestart();
             AnnouncePoweredOff();
             QEVExit(1);
         }
@@ -348,6 +380,12 @@ void QEV_Run() {
         }
         const VMRunState state = PowerOff();
         afterReset = state == VM_RESET_REQUESTED;
+        if (afterReset) {
+            Operations_Restart();
+        } else {
+            Operations_Forget();
+            EndRestart();
+        }
         switch (state) {
             case VM_RESET_REQUESTED:
             case VM_POWER_OFF_REQUESTED:

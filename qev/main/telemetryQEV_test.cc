@@ -44,10 +44,6 @@ bool Write() {
 }  // namespace
 
 bool Preference_GetBool(bool, const char*) { return agreed; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 
 namespace {
 

@@ -22,6 +22,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/userMessages.h"
 #include "qev/zorad/zoradTransport.h"
 #include "vmcore/monitorLoop.h"
@@ -130,6 +131,24 @@ void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
     }
 }
 
+// Operations wait for the user's answer.
+class OpenQuestion {
+  public:
+    explicit OpenQuestion(bool isNews) : isNews_(isNews) { Note(true); }
+    ~OpenQuestion() { Note(false); }
+    OpenQuestion(const OpenQuestion&) = delete;
+    OpenQuestion& operator=(const OpenQuestion&) = delete;
+
+  private:
+    void Note(bool open) const {
+        if (!isNews_) {
+            Operations_NoteQuestion(open);
+        }
+    }
+
+    const bool isNews_;
+};
+
 // How long dialogs wait for an answer before they take their default.
 class Timeouts {
   public:
@@ -214,6 +233,7 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
         Warning("Too many concurrent dialogs.\n");
         return defaultAnswer;
     }
+    const OpenQuestion question(isNews);
     VMAutomation_OpenUIDialog(true);
     ShowDialog(type, detail, messages, buttons, dialog.id);
     const Timeouts timeouts;
@@ -280,6 +300,8 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
         VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
 }
 
+thread_local int clientRequests = 0;  // VUIClientRequest that live
+
 // The terminal is where the user is, but a client may be quicker, and others aren't kept waiting.
 unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
                        const MsgList& messages) {
@@ -301,13 +323,19 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     }
     ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
     const std::string text = Msg_ListToString(messages);
+    const OpenQuestion question(false);
+    const Timeouts timeouts;
     while (IsPending(dialog)) {
+        const bool isForClient = clientRequests != 0 && !VUINoConnection(false) &&
+                                 !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
                 MsgTerminalAsk(labels, text);
             }
-            answer = MsgTerminalTakeAnswer(labels.size(), defaultButton, kTerminalWaitMs);
+            answer = MsgTerminalTakeAnswer(
+                labels.size(), isForClient ? std::nullopt : std::optional(defaultButton),
+                kTerminalWaitMs);
         } else {
             Util_SleepUsec(kTerminalWaitMs * 1000);
         }
@@ -453,6 +481,9 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source) {
     Poll_NotifyChange(PollMaskPump);  // whoever waits may do so on another thread
     return true;
 }
+
+VUIClientRequest::VUIClientRequest() { clientRequests++; }
+VUIClientRequest::~VUIClientRequest() { clientRequests--; }
 
 void VUI_EndQuestions(VUIEnd end) {
     for (const Dialog& dialog : CopyPendingDialogs()) {

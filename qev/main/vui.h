@@ -28,6 +28,17 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source);
 enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
 
+// While one lives, the thread carries out what a client has asked for. Where nobody is at the
+// terminal, as in the background, its questions wait for a client's answer; all others take their
+// default one.
+class VUIClientRequest {
+  public:
+    VUIClientRequest();
+    ~VUIClientRequest();
+    VUIClientRequest(const VUIClientRequest&) = delete;
+    VUIClientRequest& operator=(const VUIClientRequest&) = delete;
+};
+
 // --- Status messages: lines that clients show as long as something lasts. Main thread. ---
 
 // `message` is a message string (lib/user/msg.h). Returns the number for the other two calls,

@@ -32,6 +32,7 @@
 #include "qev/main/vui.h"
 #include "qev/migrate/migrateHosted.h"
 #include "qev/migrate/migrateInt.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "vmcore/memory/busMem.h"
 
@@ -43,7 +44,11 @@ constexpr int32_t kMaxStartTimeoutS = 2000;
 // Three quarters of the time for which clients wait for an answer.
 constexpr uint32_t kMaxSwitchoverS = 135;
 constexpr size_t kMaxHostUUIDBytes = 47;
+// Settings of a machine's file that can't start the machine, and of one that it has left for good
+// or perhaps: where it is.
 constexpr char kDisabledKey[] = "migration.qevDisabled";
+constexpr char kMovedToKey[] = "migration.movedTo";
+constexpr char kPerhapsMovedToKey[] = "migration.perhapsMovedTo";
 
 struct Record {
     MigrateState state = MigrateState::None;
@@ -57,6 +62,8 @@ struct Record {
     int statusMessage = 0;
     int percent = 0;
     int32_t diskRetries = 0;  // after a failure
+    OperationTicket ticket;   // of the source once others have made way, and of the destination
+    uint32_t worldId = 0;     // of the destination, as its client says
     bool isStopped = false;   // the source has stopped the guest
     bool cleanupDeferred = false;
 };
@@ -225,7 +232,8 @@ void Cleanup() {
         Msg_SetCallbacks(*record.callbacks);
     }
     SetState(MigrateState::None);
-    const Record ended = std::exchange(record, {});
+    Record ended = std::exchange(record, {});
+    ended.ticket.Answer([] {});  // the owner has its own answer
     if (ended.owner) {
         if (ended.failure) {
             Zorad_ReplyError(ended.owner, *ended.failure);
@@ -291,12 +299,25 @@ void PowerOffForGood() {
     QEVRequestPowerOff();
 }
 
+// A machine that was started from this file, too, would ruin the disks of the one that has moved.
+void DisableFile(const char* whereKey) {
+    ConfigDB_SetBool(true, "%s", kDisabledKey);
+    ConfigDB_SetString(record.spec.destinationName.c_str(), "%s", whereKey);
+    if (!ConfigDB_WriteConfig()) {
+        Warning("Migrate: The machine's file could still start it.\n");
+    }
+}
+
+void ForgetWhereItWent() {
+    ConfigDB_Unset("%s", kMovedToKey);
+    ConfigDB_Unset("%s", kPerhapsMovedToKey);
+}
+
 // The guest runs at the destination. Nothing of this machine may reach what they share.
 void CompleteSource() {
     Migrate_SetSuccess();
     if (record.spec.invalidateSourceConfig) {
-        ConfigDB_SetBool(true, "%s", kDisabledKey);
-        ConfigDB_WriteConfig();
+        DisableFile(kMovedToKey);
     }
     Log("Migrate: Powering off\n");
     PowerOffForGood();
@@ -306,10 +327,16 @@ void CompleteSource() {
 // Nobody can tell where the guest runs, so it must not run here.
 void AbandonSource() {
     record.isStopped = false;
-    Migrate_SetFailureMsgList(
-        MsgList_Create("@&!*@*@(msg.migrate.dest.resume.timeout)Timed out waiting for the "
-                       "destination to resume or fail to power on and release the swap file "
-                       "lock.\n"));
+    DisableFile(kPerhapsMovedToKey);
+    MsgList reasons = MsgList_Create(
+        "@&!*@*@(msg.migrate.dest.resume.timeout)Timed out waiting for the "
+        "destination to resume or fail to power on and release the swap file "
+        "lock.\n");
+    MsgList_Append(&reasons,
+                   "@&!*@*@(msg.migrate.perhapsMoved)This virtual machine may have moved to '%s'. "
+                   "Look for it there first.\n",
+                   record.spec.destinationName.c_str());
+    Migrate_SetFailureMsgList(std::move(reasons));
     QEVSkipCleanShutdown();
     PowerOffForGood();
 }
@@ -382,6 +409,16 @@ void OnSourceStunned(void*, int result) {
     }
 }
 
+// Another operation goes first.
+void EndForOthers(OperationStop) {
+    if (theCurrentVM->runState == VM_RUNNING && (record.state == MigrateState::SourcePrepared ||
+                                                 record.state == MigrateState::SourceStarted)) {
+        Migrate_SetFailureMsgList(
+            MsgList_Create("@&!*@*@(msg.migrate.suspended)The migration stopped because the "
+                           "virtual machine is being suspended.\n"));
+    }
+}
+
 void OnConnected(const char* error) {
     if (error != nullptr) {
         Migrate_SetFailureMsgList(
@@ -391,7 +428,6 @@ void OnConnected(const char* error) {
         return;
     }
     Log("Migrate: Preparing to suspend.\n");
-    Poll_CallbackRemoveRTime(StartExpired, nullptr, false);
     SetState(MigrateState::SourceStunning);
     const uint32_t seconds = record.spec.maxSwitchoverSeconds;
     Log("Migrate: VM starting stun, waiting %d seconds for go/no-go message.\n",
@@ -399,6 +435,13 @@ void OnConnected(const char* error) {
     MigrateHosted_SetDeadline(static_cast<int64_t>(Hostinfo_MonotonicTimeNS() / 1000) +
                               seconds * kUsPerSecond);
     CheckpointStun(CHECKPOINT_OPERATION_MIGRATION, CHECKPOINT_STUN_RETRY, OnSourceStunned, nullptr);
+}
+
+// When the client has asked for it, and no other operation needs the machine any more.
+void ConnectWhenFree() {
+    if (record.state == MigrateState::SourceStarted && record.ticket) {
+        MigrateHosted_Connect(record.spec, record.worldId, OnConnected);
+    }
 }
 
 // ---- The destination ---------------------------------------------------------------------------
@@ -505,19 +548,6 @@ bool Receive() {
     return MigrateWaitForData();
 }
 
-// A snapshot or suspend in between would save a machine that is about to leave.
-bool MayStun(CheckpointOperation operation) {
-    if (!Migrate_InProgress() || operation == CHECKPOINT_OPERATION_MIGRATION ||
-        operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
-        operation == CHECKPOINT_OPERATION_RESET) {
-        return true;
-    }
-    Msg_AppendFormatted(
-        "@&!*@*@(msg.migrate.notify.error)The virtual machine cannot be quiesced while a migration "
-        "is in progress.\n");
-    return false;
-}
-
 // Memory that the scheduler wants to have before the guest runs.
 void MigrateBusMemPrealloc() {
     enum : uint8_t { kPowerOn = 1, kResume = 2, kLiveMigration = 4 };
@@ -533,13 +563,37 @@ void MigrateBusMemPrealloc() {
     Log("%s: BusMem preallocation completes.\n", __func__);
 }
 
-bool Migrate_PowerOn() {
-    if (!Migrate_IsDestination() && ConfigDB_GetBool(false, "%s", kDisabledKey)) {
+// Tells the user where the machine is.
+void RefusePowerOn() {
+    const std::string moved = ConfigDB_GetString("", "%s", kMovedToKey).value_or("");
+    const std::string perhaps = ConfigDB_GetString("", "%s", kPerhapsMovedToKey).value_or("");
+    if (!moved.empty()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.migrate.moved)This virtual machine has moved to '%s'. Start "
+                          "it there. If it is nowhere else any more, remove the line \"%s\" from "
+                          "this machine's file.\n",
+                          moved.c_str(), kDisabledKey);
+    } else if (!perhaps.empty()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.migrate.lost)This virtual machine may have moved to '%s'. "
+                          "If it is there, start it there. Otherwise remove the line \"%s\" from "
+                          "this machine's file.\n",
+                          perhaps.c_str(), kDisabledKey);
+    } else {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.migrate.svm.incomplete)This VM might be from an incomplete "
                           "Storage Skelp migration. The source VM might still be registered in "
                           "your Tesvar Server inventory. Power on that VM instead.\n");
+    }
+}
+
+bool Migrate_PowerOn() {
+    if (!Migrate_IsDestination() && ConfigDB_GetBool(false, "%s", kDisabledKey)) {
+        RefusePowerOn();
         return false;
+    }
+    if (!Migrate_IsDestination()) {
+        ForgetWhereItWent();  // the user has enabled the file again
     }
     if (!FSR_WaitForSource()) {
         return false;
@@ -551,7 +605,6 @@ bool Migrate_PowerOn() {
         return false;
     }
     MigrateModule_Register();
-    Checkpoint_AddStunNotifier(MayStun);
     MigrateBusMemPrealloc();
     if (!Migrate_IsDestination()) {
         Zorad_SetMigrateReady(true, false);
@@ -587,6 +640,9 @@ bool Migrate_PrepareSource(const std::string& hostUUID, const std::vector<uint8_
             RoleName(), static_cast<int>(record.state));
         return false;
     }
+    if (Operations_IsRefused(Operation::Move)) {
+        return false;
+    }
     MsgList objections;
     if (Checkpoint_PreCheck(&objections) != CHECKPOINT_DONE) {
         MsgList_Log(objections);
@@ -607,6 +663,16 @@ bool Migrate_PrepareSource(const std::string& hostUUID, const std::vector<uint8_
         Log("Migrate: Failed to register to timeout callback.\n");
     }
     MigrateHostLog(HostlogState::Emigrating);
+    Operations_Request(
+        {.operation = Operation::Move,
+         .begin =
+             [](OperationTicket ticket) {
+                 record.ticket = std::move(ticket);
+                 ConnectWhenFree();
+             },
+         .stop = EndForOthers,
+         .isWanted =
+             [id = spec->migrationId] { return record.spec.migrationId == id && !IsFinished(); }});
     return true;
 }
 
@@ -634,6 +700,7 @@ void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
     SnapshotQEV_SetPowerOffActionEnabled(false);
     MigrateSetInfo(MigrateState::DestPrepared, *spec, hostUUID);
     record.owner = request;
+    record.ticket = Operations_Enter({.operation = Operation::Move});
     record.statusMessage = VUI_AddStatusMessage(
         "@&!*@*@(msg.checkpoint.migration.waitForDataDest)Migrating from <%s>, %ld...",
         MigrateSpec_AddressText(spec->source).c_str(), static_cast<long>(spec->migrationId));
@@ -662,15 +729,11 @@ void Migrate_Start(const ZoradRequest& request, uint64_t migrationId, uint32_t w
                                     migrationId));
     }
     record.owner = request;
+    record.worldId = worldId;
+    Poll_CallbackRemoveRTime(StartExpired, nullptr, false);
     SetState(MigrateState::SourceStarted);
     Migrate_ShowProgress(0);
-    // The guest still runs while the memory of a snapshot is saved.
-    Checkpoint_AwaitLazy([migrationId, worldId] {
-        if (record.state == MigrateState::SourceStarted &&
-            record.spec.migrationId == migrationId) {  // else it has been cancelled
-            MigrateHosted_Connect(record.spec, worldId, OnConnected);
-        }
-    });
+    ConnectWhenFree();
 }
 
 void Migrate_AttachPending(const ZoradRequest& request, uint64_t migrationId) {
@@ -766,6 +829,7 @@ bool Migrate_TakeOver() {
     }
     Migrate_SetSuccess();
     ConfigDB_SetBool(false, "%s", kDisabledKey);
+    ForgetWhereItWent();
     if (!ConfigDB_WriteConfig()) {
         Log("%s: Failed to write out config file.\n", __func__);
     }

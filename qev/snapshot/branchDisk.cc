@@ -14,7 +14,7 @@
 #include "qev/calls/toolsBackup.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/snapshot/take.h"
 
 namespace {
@@ -26,6 +26,7 @@ struct BranchDiskRequest {
     SnapshotError error;
     MsgList messages;
     bool fileSystemQuiesced = false;
+    OperationTicket ticket = {};
 };
 
 void BranchDiskBranchCB(BranchDiskRequest* finished) {
@@ -44,7 +45,10 @@ void BranchDiskBranchCB(BranchDiskRequest* finished) {
                            text);
         }
     }
-    request->done(request->data, request->error.Failed() ? request->messages : MsgList());
+    const auto answer = [&] {
+        request->done(request->data, request->error.Failed() ? request->messages : MsgList());
+    };
+    request->ticket ? request->ticket.Answer(answer) : answer();
 }
 
 void BranchDiskEndQuiesceCB(void* data, bool, SnapshotError error) {
@@ -99,11 +103,10 @@ void BranchDiskStunCB(void* data, int result) {
 }
 
 void Stun(void* data) {
+    if (!static_cast<BranchDiskRequest*>(data)->ticket) {
+        return;  // the machine has restarted, and the operation begins again
+    }
     CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY, BranchDiskStunCB, data);
-}
-
-void InNextTurn(PollCallbackFn function, BranchDiskRequest* request) {
-    VERIFY(Poll_Callback(PollMaskMain, 0, function, request, PollRTime, 0, nullptr) == PollSuccess);
 }
 
 void BranchDiskQuiesceCB(void* data, bool, SnapshotError error) {
@@ -113,18 +116,18 @@ void BranchDiskQuiesceCB(void* data, bool, SnapshotError error) {
         Warning("%s: File system quiescing failed: %s (%d).\n", __func__,
                 Snapshot_Err2String(error), error.type);
     }
-    InNextTurn(Stun, request);
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, Stun, request,
+                         PollRTime, 0, nullptr) == PollSuccess);
 }
 
-void BranchDiskTryQuiesceFileSystem(void* data) {
-    auto* const request = static_cast<BranchDiskRequest*>(data);
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
-        MsgList_Append(&request->messages,
-                       "@&!*@*@(msg.snapshot.preparedPowerOff)The virtual machine powered off "
-                       "before the snapshot operation could complete.");
-        request->error = {SNAPSHOT_E_FAILED};
-        return BranchDiskBranchCB(request);
-    }
+void EndUnanswered(BranchDiskRequest* request, OperationEnd why) {
+    request->ticket = {};
+    request->error = SnapshotQEVExplainEnd(why);
+    request->messages = Msg_TakeList();
+    BranchDiskBranchCB(request);
+}
+
+void BranchDiskTryQuiesceFileSystem(BranchDiskRequest* request) {
     int status = 0;
     if (Tools_GetAppStatus("toolbox", &status, nullptr) && status == 1) {
         return ToolsBackup_QuiesceFileSystem(BranchDiskQuiesceCB, request, request->disk);
@@ -138,5 +141,12 @@ void BranchDiskTryQuiesceFileSystem(void* data) {
 // The moment is too short for progress.
 void BranchDisk_Branch(const std::string& disk, DiskLibProgressCallback, BranchDiskDoneFn done,
                        void* data) {
-    InNextTurn(BranchDiskTryQuiesceFileSystem, new BranchDiskRequest{disk, done, data, {}, {}});
+    auto* const request = new BranchDiskRequest{disk, done, data, {}, {}};
+    Operations_Request({.operation = Operation::ChangeDisk,
+                        .begin =
+                            [=](OperationTicket ticket) {
+                                request->ticket = std::move(ticket);
+                                BranchDiskTryQuiesceFileSystem(request);
+                            },
+                        .unanswered = [=](OperationEnd why) { EndUnanswered(request, why); }});
 }

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <deque>
 #include <set>
 
 #include "devices/disk/disk.h"
@@ -31,14 +30,25 @@
 #include "qev/main/appState.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/snapshot/take.h"
 
 namespace {
 
 constexpr uint64_t kUnitsPerCombine = 512;  // of the progress
 constexpr uint64_t kMicrosecondsPerSecond = 1'000'000;
+constexpr PollClassMask kClasses = PollMaskMain | PollMaskPaused;
+
+// Somebody who has asked for a consolidation while one was running.
+struct Joined {
+    SnapshotQEVConsolidateParams params;
+    OperationTicket ticket;
+};
 
 struct Consolidation : SnapshotQEVConsolidateParams {
+    OperationTicket ticket;
+    std::vector<Joined> joined;
+
     bool online = false;
     bool forceSync = true;
     int32_t maxIterations = 10;
@@ -58,7 +68,7 @@ struct Consolidation : SnapshotQEVConsolidateParams {
     uint64_t combinesStarted = 0;
     uint64_t startUs = 0;
     std::atomic<bool> cancelled = false;
-    bool interrupted = false;  // cancelled by a stun or a take, after which it can go on
+    bool interrupted = false;  // cancelled by another operation, after which it can go on
     std::atomic<bool> combining = false;
     std::atomic<DiskLibError> combineResult = DISKLIB_SUCCESS;
     DiskLibHandle* ownHandle = nullptr;  // of a disk that the machine doesn't have
@@ -73,7 +83,6 @@ struct Consolidation : SnapshotQEVConsolidateParams {
 };
 
 Consolidation* current = nullptr;
-std::deque<SnapshotQEVConsolidateParams> waiting;
 
 uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
 
@@ -89,12 +98,20 @@ void SetConsolidating(bool on) {
                  on ? APPSTATE_CONSOLIDATING : APPSTATE_NOT_CONSOLIDATING);
 }
 
+void Answer(OperationTicket* ticket, const SnapshotQEVConsolidateParams& params,
+            const MsgList& messages, SnapshotError error) {
+    ticket->Answer([&] {
+        Msg_AppendMsgList(messages);
+        params.done(params.data, error);
+    });
+}
+
 void Finish(Consolidation* job) {
     if (job->ownHandle != nullptr) {
         DiskLib_Close(std::exchange(job->ownHandle, nullptr));  // a combine ends now, and queues
     }
-    Poll_CallbackRemove(PollMaskMain, 0, NextChunk, job, PollRTime);
-    Poll_CallbackRemove(PollMaskMain, 0, CombineEnded, job, PollRTime);
+    Poll_CallbackRemove(kClasses, 0, NextChunk, job, PollRTime);
+    Poll_CallbackRemove(kClasses, 0, CombineEnded, job, PollRTime);
     if (DiskHandle* const disk = job->CurrentDisk()) {
         disk->consolidation = nullptr;
     }
@@ -113,15 +130,22 @@ void Finish(Consolidation* job) {
     }
     current = nullptr;
     Log("%s: Done with consolidate\n", "SnapshotQEV");
-    if (job->interrupted && job->followsOthers && Snapshot_IsCancelError(job->error)) {
-        waiting.push_front(*job);  // the next one goes on where this one has stopped
+    // The next one goes on where this one has stopped. Others don't share its client's cancel.
+    const bool isCancelled = Snapshot_IsCancelError(job->error);
+    if (job->interrupted && isCancelled) {
+        job->ticket.BeginAgain();
     } else {
-        Msg_AppendMsgList(job->messages);
-        job->done(job->data, job->error);
+        Answer(&job->ticket, *job, job->messages, job->error);
+    }
+    for (Joined& other : job->joined) {
+        if (isCancelled) {
+            other.ticket.BeginAgain();
+        } else {
+            Answer(&other.ticket, other.params, job->messages, job->error);
+        }
     }
     SnapshotQEVReportChanged();
     delete job;
-    SnapshotQEVBeginConsolidation();
 }
 
 // The machine doesn't know what its disks are any more.
@@ -203,7 +227,7 @@ bool HelperProgress(void* data, uint64_t done, uint64_t total) {
 
 // The disk library calls back on any thread; the job goes on on the main one.
 void Queue(PollCallbackFn function, Consolidation* job) {
-    VERIFY(Poll_Callback(PollMaskMain, 0, function, job, PollRTime, 0, nullptr) == PollSuccess);
+    VERIFY(Poll_Callback(kClasses, 0, function, job, PollRTime, 0, nullptr) == PollSuccess);
 }
 
 void NextChunk(void* data) {
@@ -508,16 +532,20 @@ SnapshotError DeleteHelper() {
     return error;
 }
 
-void Begin(const SnapshotQEVConsolidateParams& params) {
+void Begin(const SnapshotQEVConsolidateParams& params, OperationTicket ticket) {
+    if (current != nullptr) {
+        current->joined.push_back({params, std::move(ticket)});
+        return;
+    }
     if (const SnapshotError error = DeleteHelper(); error.Failed()) {
-        return params.done(params.data, error);
+        return Answer(&ticket, params, {}, error);
     }
     if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
-        return params.done(params.data, {SNAPSHOT_E_INVAL});
+        return Answer(&ticket, params, {}, {SNAPSHOT_E_INVAL});
     }
     const bool online = ConfigDB_GetBool(true, "snapshot.asyncConsolidate");
     Log("%s: Starting online snapshot consolidate operation.\n", "SnapshotQEV_Consolidate");
-    current = new Consolidation{params};
+    current = new Consolidation{params, std::move(ticket), {}};
     current->online = online;
     if (online) {
         StartOnline(current);
@@ -526,99 +554,43 @@ void Begin(const SnapshotQEVConsolidateParams& params) {
     }
 }
 
-}  // namespace
-
-void SnapshotQEVBeginConsolidation() {
-    const auto canBegin = [] {
-        return current == nullptr && !waiting.empty() &&
-               (!waiting.front().followsOthers || !SnapshotQEVIsTaking());
-    };
-    if (!canBegin()) {
-        return;
-    }
-    Checkpoint_AwaitLazy([canBegin] {
-        while (canBegin()) {
-            const SnapshotQEVConsolidateParams next = waiting.front();
-            waiting.pop_front();
-            Begin(next);
-        }
-    });
-}
-
-void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
-    if (params.followsOthers) {
-        waiting.push_back(params);
-    } else {
-        if (current != nullptr) {
-            return params.done(params.data, {SNAPSHOT_E_LOCKED});
-        }
-        if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE &&
-            ConfigDB_GetBool(true, "snapshot.asyncConsolidate")) {
-            return params.done(params.data, {SNAPSHOT_E_INVAL});
-        }
-        waiting.push_front(params);  // a failed take may need it, for which the others wait
-    }
-    SnapshotQEVBeginConsolidation();
-}
-
-bool SnapshotQEV_ConsolidateCancel() {
-    if (current == nullptr) {
-        return false;
-    }
-    Log("%s: Requesting consolidate cancel.\n", __func__);
+void Cancel() {
+    Log("%s: Requesting consolidate cancel.\n", "SnapshotQEV_ConsolidateCancel");
     current->cancelled = true;
     DiskLibHandle* const handle = current->Handle();
     if (current->combining && handle != nullptr) {
         const DiskLibError error = DiskLib_CombineCancel(handle);
         if (DiskLib_Failed(error)) {
-            Log("%s: Failed to cancel disk consolidation: \"%s\" (%u)\n", __func__,
-                DiskLib_Err2String(error), error);
+            Log("%s: Failed to cancel disk consolidation: \"%s\" (%u)\n",
+                "SnapshotQEV_ConsolidateCancel", DiskLib_Err2String(error), error);
         }
     }
-    return true;
+}
+
+void Interrupt() {
+    if (current != nullptr) {
+        current->interrupted |= !current->cancelled;
+        Cancel();
+    }
+}
+
+}  // namespace
+
+void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
+    Operations_Request(
+        {.operation = Operation::Consolidate,
+         .begin = [=](OperationTicket ticket) { Begin(params, std::move(ticket)); },
+         .unanswered =
+             [=](OperationEnd why) { params.done(params.data, SnapshotQEVExplainEnd(why)); },
+         .stop = [](OperationStop) { Interrupt(); }});
 }
 
 void SnapshotQEVEndConsolidation() {
-    for (const SnapshotQEVConsolidateParams& params : std::exchange(waiting, {})) {
-        params.done(params.data, {SNAPSHOT_E_FAILED});
-    }
     if (current != nullptr) {
-        current->error = {SNAPSHOT_E_FAILED};
+        current->interrupted = true;
+        current->error = {SNAPSHOT_E_CANCELLED};
         Finish(current);
     }
-}
-
-bool SnapshotQEV_IsConsolidating() {
-    return AppState_Get(AppStateVariable::Consolidation) == APPSTATE_CONSOLIDATING;
-}
-
-bool SnapshotQEV_CancelConsolidateIfRunning() {
-    if (SnapshotQEV_IsConsolidating()) {
-        SnapshotQEV_ConsolidateCancel();
-    }
-    return true;
-}
-
-void SnapshotQEVInterruptConsolidation() {
-    if (SnapshotQEV_IsConsolidating()) {
-        current->interrupted |= !current->cancelled;
-        SnapshotQEV_ConsolidateCancel();
-    }
-}
-
-bool SnapshotQEV_StunNotifier(CheckpointOperation operation) {
-    if (operation == CHECKPOINT_OPERATION_CONSOLIDATION ||
-        operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
-        operation == CHECKPOINT_OPERATION_RESET) {
-        return true;
-    }
-    // The operation can give the disk a new top link, which the item doesn't have. The main loop
-    // hears of the combine's end only when the disk has been opened again.
-    if (DiskHandle* const disk = current == nullptr ? nullptr : current->CurrentDisk()) {
-        disk->consolidation = nullptr;
-    }
-    SnapshotQEVInterruptConsolidation();
-    return true;
 }
 
 SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEstimate>* estimates) {

@@ -13,24 +13,13 @@ struct SnapshotQEVConsolidateParams {
     void* progressData = nullptr;
     void (*done)(void* data, SnapshotError error) = nullptr;  // exactly once
     void* data = nullptr;
-    // Waits for takes and consolidations that are under way, and begins again after one that
-    // interrupts it, rather than fail.
-    bool followsOthers = false;
 };
-// Begins when no memory is being saved in the background. LOCKED while another one is running.
+// Begins when the machine is free for it, and again after each operation that interrupts it. One
+// that is asked for meanwhile shares the work and the outcome.
 void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params);
-// Begins the next one that waits, if it can. Also for the end of a take.
-void SnapshotQEVBeginConsolidation();
-// False when none is running.
-bool SnapshotQEV_ConsolidateCancel();
-// For a take: like a cancellation, but one that follows others begins again.
-void SnapshotQEVInterruptConsolidation();
 
 // What consolidating would take, one estimate for each directory.
 SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEstimate>* estimates);
 
-// A CheckpointStunNotifierFn: other stuns than its own cancel a consolidation.
-bool SnapshotQEV_StunNotifier(CheckpointOperation operation);
-
-// The machine powers off: ends the consolidations that are still there.
+// The machine powers off: the one that is running waits for the next machine, or its end.
 void SnapshotQEVEndConsolidation();

@@ -134,6 +134,7 @@ void Take(Device*, const ZoradRequest& request, const std::optional<std::string>
         return TakeDone(job, {SNAPSHOT_E_INVAL}, 0);
     }
     currentTake = job;
+    ZoradRequest_OutliveRestart(request);
     uint32_t flags = 0;
     for (const auto& [wanted, flag] : {
              std::pair{nativeType == SnapshotFields::SNAPSHOT_NATIVE_DEFAULT,
@@ -152,6 +153,8 @@ void Take(Device*, const ZoradRequest& request, const std::optional<std::string>
         .progressData = job,
         .done = TakeDone,
         .started = TakeStarted,
+        .isWanted =
+            [](void* data) { return ZoradRequest_HasClient(static_cast<Job*>(data)->request); },
         .data = job,
         .quiesceData = quiesceData,
     });
@@ -165,20 +168,33 @@ bool TakeCancel(Device*) {
     return true;
 }
 
-void DeleteNow(const ZoradRequest& request, int32_t uid, bool deleteChildren) {
+void AnswerDelete(const ZoradRequest& request, SnapshotError error) {
+    Reply(request, error,
+          "@&!*@*@(msg.snapshot.zorad.delete.error)An error occurred while deleting a snapshot: "
+          "%s.");
+}
+
+void DeleteNow(const ZoradRequest& request, int32_t uid, bool deleteChildren,
+               OperationTicket ticket) {
     SnapshotQEVPlatformHint(true);
     const SnapshotError error =
         uid < 0 ? SnapshotError{SNAPSHOT_E_INVAL}
                 : SnapshotQEV_Delete({&uid, 1}, deleteChildren ? SnapshotChildren::Delete
                                                                : SnapshotChildren::Keep);
-    Reply(request, error,
-          "@&!*@*@(msg.snapshot.zorad.delete.error)An error occurred while deleting a snapshot: "
-          "%s.");
+    ticket.Answer([&] { AnswerDelete(request, error); });
     SnapshotQEVPlatformHint(false);
 }
 
 void Delete(Device*, const ZoradRequest& request, int32_t uid, bool deleteChildren) {
-    Checkpoint_AwaitLazy([=] { DeleteNow(request, uid, deleteChildren); });
+    ZoradRequest_OutliveRestart(request);
+    Operations_Request(
+        {.operation = Operation::Delete,
+         .begin =
+             [=](OperationTicket ticket) {
+                 DeleteNow(request, uid, deleteChildren, std::move(ticket));
+             },
+         .unanswered =
+             [=](OperationEnd why) { AnswerDelete(request, SnapshotQEVExplainEnd(why)); }});
 }
 
 void ConsolidateDone(void* data, SnapshotError error) {
@@ -191,6 +207,7 @@ void ConsolidateDone(void* data, SnapshotError error) {
 }
 
 void Consolidate(Device*, const ZoradRequest& request) {
+    ZoradRequest_OutliveRestart(request);
     auto* const job = new Job{request};
     currentConsolidation = job;
     SnapshotQEVPlatformHint(true);
@@ -379,7 +396,6 @@ bool SnapshotQEV_PowerOn() {
         return false;
     }
     SnapshotStressTest_PowerOn();
-    Checkpoint_AddStunNotifier(SnapshotQEV_StunNotifier);
     lastUid = 0;
     currentTake = currentConsolidation = nullptr;
     auto* const snapshot = new Device(kSnapshotCheckpointGroup, &kSnapshotOps);
@@ -390,6 +406,7 @@ bool SnapshotQEV_PowerOn() {
     auto* const tree = new Device("SnapshotTree", &Device_DefaultOps);
     tree->zoradClass = SnapshotTree_GetZoradClass();
     Device_Register(tree);
+    SnapshotQEVPublishTree();
     return true;
 }
 

@@ -36,6 +36,7 @@
 #include "qev/checkpoint/stateFiles.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/snapshot/consolidate.h"
 #include "qev/tools/backup/toolsAllocMap.h"
 
@@ -43,12 +44,13 @@ namespace {
 
 struct Request : SnapshotQEVTakeParams {
     enum class Stage {
-        Queued,      // behind an earlier take
+        Queued,      // until the machine is free for it
         Saving,      // until the work under stun is done
         LazySaving,  // memory is being saved, and the machine is about to run
         Finishing,
     };
     Stage stage = Stage::Queued;
+    OperationTicket ticket;
     SnapshotTake take;
     uint32_t takeFlags = 0;
     SnapshotError error;
@@ -57,15 +59,21 @@ struct Request : SnapshotQEVTakeParams {
     bool rolledBack = false;
     bool awaitsStun = false;   // its turn, the stun, or the stun's end
     bool awaitsGuest = false;  // an answer of its tools
+    bool interrupted = false;  // by another operation, while it has the guest quiesced
     uint64_t progressDone = 0;
     uint64_t progressTotal = 0;
 
     bool timing = false;
     uint64_t startUs = 0;
     uint64_t savedUs = 0;
+    uint64_t overtakenUs = 0;  // by a power-off; 0: not yet
 
     bool Has(uint32_t flag) const { return (flags & flag) != 0; }
 };
+
+constexpr char kPoweredOff[] =
+    "@&!*@*@(msg.snapshot.preparedPowerOff)The virtual machine powered off before the snapshot "
+    "operation could complete.";
 
 constexpr int32_t kQuiesceStarting = -1;
 
@@ -84,8 +92,6 @@ void Fail(Request* request, SnapshotError error) {
 }
 
 // ---- The end -----------------------------------------------------------------------------------
-
-void BeginNext();
 
 void CleanUp(Request* request) {
     const SnapshotError error = request->error;
@@ -111,11 +117,12 @@ void CleanUp(Request* request) {
     if (request->Has(SNAPSHOT_QEV_QUIET)) {
         Msg_Reset(true);
     }
-    request->done(request->data, error, error.Failed() ? 0 : request->take.uid);
+    const auto answer = [=] {
+        request->done(request->data, error, error.Failed() ? 0 : request->take.uid);
+    };
+    request->ticket ? request->ticket.Answer(answer) : answer();
     SnapshotQEVReportChanged();
     delete request;
-    BeginNext();
-    SnapshotQEVBeginConsolidation();
 }
 
 void NotifyDisksOfFailure() {
@@ -153,6 +160,7 @@ bool RemoveFailedSnapshot(Request* request) {
         return false;
     }
     Log("%s: Starting snapshot consolidation for cleaning up incomplete snapshots.\n", kName);
+    request->ticket.StepAside();  // for the consolidation
     SnapshotQEV_Consolidate({
         .progress =
             [](void* data, uint64_t, uint64_t) {
@@ -258,7 +266,21 @@ void Finish(Request* request) {
 
 // ---- Under stun --------------------------------------------------------------------------------
 
+// A power-off waits for the rest of a save, but only for a moment.
+bool IsOvertaken(Request* request) {
+    constexpr uint64_t kPatienceUs = 3'000'000;
+    const VMRunState state = theCurrentVM->runState;
+    if (state != VM_POWER_OFF_REQUESTED && state != VM_REVERT_REQUESTED) {
+        return false;
+    }
+    request->overtakenUs = request->overtakenUs == 0 ? NowUs() : request->overtakenUs;
+    return NowUs() - request->overtakenUs > kPatienceUs;
+}
+
 bool ReportProgress(Request* request, bool isSave, uint64_t done, uint64_t total) {
+    if (isSave && IsOvertaken(request)) {
+        return false;
+    }
     if (isSave || !request->Has(SNAPSHOT_QEV_DEVICE_STATE)) {
         request->progressDone = done;
         request->progressTotal = total;
@@ -268,11 +290,16 @@ bool ReportProgress(Request* request, bool isSave, uint64_t done, uint64_t total
                              std::max<uint64_t>(request->progressTotal, 1));
 }
 
+SnapshotError ExplainCancel(const Request& request) {
+    return request.overtakenUs == 0 ? SnapshotError{SNAPSHOT_E_CANCELLED}
+                                    : SnapshotQEVExplainEnd(OperationEnd::PoweredOff);
+}
+
 void LazySaveDone(void* data, int result) {
     auto* const request = static_cast<Request*>(data);
     if (result < CHECKPOINT_DONE) {
-        Fail(request,
-             {result == CHECKPOINT_CANCELLED ? SNAPSHOT_E_CANCELLED : SNAPSHOT_E_CHECKPOINT});
+        Fail(request, result == CHECKPOINT_CANCELLED ? ExplainCancel(*request)
+                                                     : SnapshotError{SNAPSHOT_E_CHECKPOINT});
     }
     request->stage = Request::Stage::Finishing;
     Finish(request);
@@ -311,7 +338,7 @@ SnapshotError SaveState(Request* request, int32_t* result) {
     }
     const auto storageError = static_cast<ObjLibError>(ioError);
     if (*result == CHECKPOINT_CANCELLED) {
-        return {SNAPSHOT_E_CANCELLED};
+        return ExplainCancel(*request);
     }
     return !ObjLib_Failed(storageError) || ObjLib_ErrorClass(storageError) == OBJLIB_ERR_UNKNOWN
                ? SnapshotError{SNAPSHOT_E_CHECKPOINT}
@@ -422,7 +449,6 @@ void Stunned(void* data, int result) {
             }
             Log("%s: Initiated lazy snapshot '%s': %d\n", "SnapshotQEVTakeSnapshotWork",
                 request->info.displayName.c_str(), request->take.uid);
-            BeginNext();  // it waits, which hurries the save
             return;
         case Request::Stage::Finishing:
             return Finish(request);
@@ -439,6 +465,11 @@ void StunForTake(Request* request) {
 void QuiesceStarted(void* data, bool commitLater, SnapshotError error) {
     auto* const request = static_cast<Request*>(data);
     request->awaitsGuest = false;
+    if (error.Failed() && std::exchange(request->interrupted, false)) {
+        quiesceUid = 0;
+        request->stage = Request::Stage::Queued;
+        return request->ticket.BeginAgain();
+    }
     if (error.Failed()) {
         quiesceUid = 0;
         Fail(request, error);
@@ -456,11 +487,12 @@ void HaveBitmaps(void* data) {
 
 void Prepared(void* data) {
     auto* const request = static_cast<Request*>(data);
+    if (theCurrentVM->runState == VM_RESET_REQUESTED) {
+        return;  // SnapshotQEVEndTakes has it begin again
+    }
     request->awaitsStun = false;
     if (theCurrentVM->runState != VM_RUNNING) {
-        MsgList_Append(&request->messages,
-                       "@&!*@*@(msg.snapshot.preparedPowerOff)The virtual machine powered off "
-                       "before the snapshot operation could complete.");
+        MsgList_Append(&request->messages, kPoweredOff);
         request->error = {SNAPSHOT_E_FAILED};
         return Complete(request);
     }
@@ -506,22 +538,20 @@ void Begin(Request* request) {
     }
 }
 
-auto FindQueued() { return std::ranges::find(requests, Request::Stage::Queued, &Request::stage); }
-
-// Begins the first one that is queued as soon as no other is under way. A power-off ends them all.
-void BeginNext() {
-    if (FindQueued() == requests.end()) {
-        return;
+// The guest may take its time to answer, or never do. All else ends by itself.
+void Interrupt(Request* request) {
+    if (request->awaitsGuest && quiesceUid == kQuiesceStarting) {
+        request->interrupted = true;
+        ToolsBackup_Cancel();
     }
-    Checkpoint_AwaitLazy([] {
-        const auto next = FindQueued();
-        const bool isFree = std::ranges::all_of(requests, [](const Request* request) {
-            return request->stage == Request::Stage::Queued;
-        });
-        if (next != requests.end() && isFree && theCurrentVM->runState == VM_RUNNING) {
-            Begin(*next);
-        }
-    });
+}
+
+void EndUnanswered(Request* request, OperationEnd why) {
+    request->ticket = {};
+    request->stage = Request::Stage::Finishing;
+    request->error = SnapshotQEVExplainEnd(why);
+    TakeThreadMessages(request);
+    CleanUp(request);
 }
 
 SnapshotError CheckAllocationMaps(const Request& request) {
@@ -582,7 +612,12 @@ SnapshotError Check(Request* request) {
     if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
         SNAPSHOT_TRY(CheckAllocationMaps(*request));
     }
-    SnapshotQEVInterruptConsolidation();
+    if (request->Has(SNAPSHOT_QEV_QUIESCED) && VMAutomation_IsPaused()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.snapshot.take.pausedQuiesce)Cannot take quiesced snapshot when VM is "
+            "paused.\n");
+        return {SNAPSHOT_E_INVAL};
+    }
     if (quiesceUid != 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshot.take.quiescing)Cannot take snapshot during a quiesce "
@@ -614,8 +649,17 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     if (theCurrentVM->runState != VM_RUNNING) {
         return Begin(request);  // only to fail
     }
-    request->awaitsStun = true;
-    BeginNext();
+    Operations_Request(
+        {.operation = Operation::Take,
+         .begin =
+             [=](OperationTicket ticket) {
+                 request->ticket = std::move(ticket);
+                 Begin(request);
+             },
+         .unanswered = [=](OperationEnd why) { EndUnanswered(request, why); },
+         .stop = [=](OperationStop) { Interrupt(request); },
+         .isWanted =
+             [=] { return request->isWanted == nullptr || request->isWanted(request->data); }});
 }
 
 void SnapshotQEV_CancelTake(const void* data) {
@@ -626,22 +670,25 @@ void SnapshotQEV_CancelTake(const void* data) {
     }
 }
 
-bool SnapshotQEVIsTaking() { return !requests.empty(); }
-
 void SnapshotQEVEndTakes() {
     const std::vector<Request*> waiting = requests;
     for (Request* const request : waiting) {
-        if (request->awaitsStun) {
+        if (request->awaitsStun && request->stage == Request::Stage::Saving &&
+            theCurrentVM->restartPending) {
+            request->awaitsStun = false;
+            request->stage = Request::Stage::Queued;
+            request->ticket.BeginAgain();
+        } else if (request->awaitsStun) {
             request->flags &= ~SNAPSHOT_QEV_LAZY;
             if (!request->stateSaved) {
-                request->error = {SNAPSHOT_E_FAILED};
+                Fail(request, SnapshotQEVExplainEnd(OperationEnd::PoweredOff));
             }
             Complete(request);
         } else if (request->awaitsGuest) {
             if (IsUncommitted(*request)) {
                 RollBack(request);
             }
-            request->error = {SNAPSHOT_E_FAILED};
+            Fail(request, SnapshotQEVExplainEnd(OperationEnd::PoweredOff));
             CleanUp(request);
         }
     }
@@ -703,6 +750,26 @@ SnapshotError SnapshotQEV_SetInfo(int32_t uid, const SnapshotInfo& info,
     return {};
 }
 
+SnapshotError SnapshotQEVExplainEnd(OperationEnd why) {
+    switch (why) {
+        case OperationEnd::Refused:
+            return {SNAPSHOT_E_CHECKPOINT};
+        case OperationEnd::Unwanted:
+            return {SNAPSHOT_E_CANCELLED};
+        case OperationEnd::PoweredOff:
+            Msg_AppendFormatted(kPoweredOff);
+            break;
+        case OperationEnd::Suspended:
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.snapshot.suspended)The virtual machine was suspended before the "
+                "snapshot operation could complete.");
+            break;
+        case OperationEnd::Dropped:
+            break;
+    }
+    return {SNAPSHOT_E_FAILED};
+}
+
 void SnapshotQEVPlatformHint(bool begin) {
     const std::string configPath = ConfigDB_GetConfigFilePath().value_or("");
     const SnapshotError error = begin
@@ -717,5 +784,3 @@ void SnapshotQEVPlatformHint(bool begin) {
 SnapshotMachine SnapshotQEV_GetMachine() {
     return {ConfigDB_GetConfigFilePath().value_or(""), ConfigDB_GetKeyLocator(), nullptr};
 }
-
-void SnapshotQEVReportChanged() { VMAutomation_ReportEvent(VMAUTOMATION_EVENT_SNAPSHOT_CHANGED); }

@@ -11,6 +11,7 @@
 
 #include "lib/snapshot/snapshot.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/operations/operations.h"
 
 enum SnapshotQEVTakeFlags : uint32_t {
     SNAPSHOT_QEV_DEVICE_STATE = 0x1,      // with the guest's memory and the devices
@@ -33,7 +34,9 @@ struct SnapshotQEVTakeParams {
     SnapshotQEVDoneFn done = nullptr;
     // For a lazy take: the guest runs again. May be null.
     void (*started)(void* data, int32_t uid) = nullptr;
-    void* data = nullptr;              // for both
+    // While the take waits for others: false when its client has gone. May be null.
+    bool (*isWanted)(void* data) = nullptr;
+    void* data = nullptr;              // for all three
     std::vector<uint8_t> quiesceData;  // with SNAPSHOT_QEV_QUIESCED
 };
 // The messages of a failure are pending when `done` runs.
@@ -42,9 +45,6 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params);
 // The progress function of the take with this `data` cancels from now on. It isn't called while the
 // take waits for the guest, which this ends.
 void SnapshotQEV_CancelTake(const void* data);
-
-// Whether a take is under way, or waits for its turn.
-bool SnapshotQEVIsTaking();
 
 SnapshotError SnapshotQEV_Delete(std::span<const int32_t> uids, SnapshotChildren children);
 
@@ -55,12 +55,18 @@ SnapshotError SnapshotQEV_PushMRU(int32_t uid, int32_t maxItems);
 SnapshotError SnapshotQEV_SetInfo(int32_t uid, const SnapshotInfo& info,
                                   const std::optional<std::vector<int32_t>>& tiers);
 
+// The error of an operation on snapshots that has ended in that way. The thread's pending messages
+// then tell the reason.
+SnapshotError SnapshotQEVExplainEnd(OperationEnd why);
+
 // Tells the storage that a snapshot operation begins or ends. A failure is only logged.
 void SnapshotQEVPlatformHint(bool begin);
 
 SnapshotMachine SnapshotQEV_GetMachine();
 
-// Tells clients that the snapshots have changed.
+// Shows clients of the tree database the snapshots as they are.
+void SnapshotQEVPublishTree();
+// The same, and tells all clients that the snapshots have changed.
 void SnapshotQEVReportChanged();
 
 // The machine powers off: ends the takes that wait for it to stop, or for its guest.

@@ -2,6 +2,7 @@
 // to those who need to know which application serves them.
 #include <algorithm>
 #include <cstdio>
+#include <map>
 #include <utility>
 
 #include "lib/config/cfgView.h"
@@ -194,7 +195,9 @@ void PreferNativeResolution() {
     }
 }
 
+// A message can name a capability thousands of times: clients hear of each once.
 bool TakeFeatures(void*, const GuestRpcChannelInfo&, std::string_view arguments, std::string*) {
+    std::map<const ToolsCapabilityRow*, bool> capabilities;  // with the last value of each
     size_t position = 0;
     while (const auto token = StrUtil_NextToken(&position, arguments, " ")) {
         uint32_t number;
@@ -202,14 +205,16 @@ bool TakeFeatures(void*, const GuestRpcChannelInfo&, std::string_view arguments,
         if (sscanf(token->c_str(), "%u=%u", &number, &value) != 2) {
             continue;
         }
-        const bool on = value != 0;
         if (const ToolsCapabilityRow* const row = FindCapability(number)) {
-            Tools_SetCapability(number, on);
-            QEVVmdb_SetGuestFeatureSupported(row->name, row->path, on);
+            capabilities[row] = value != 0;
         }
-        if (number == DISPLAY_TOPOLOGY_MODES_SET) {
+    }
+    for (const auto& [row, on] : capabilities) {
+        Tools_SetCapability(row->number, on);
+        QEVVmdb_SetGuestFeatureSupported(row->name, row->path, on);
+        if (row->number == DISPLAY_TOPOLOGY_MODES_SET) {
             MKSQEV_SetGuestCaps({.topologyModesSet = on});
-        } else if (number == SET_DISPLAY_SCALING && on) {
+        } else if (row->number == SET_DISPLAY_SCALING && on) {
             PreferNativeResolution();
         }
     }

@@ -235,7 +235,7 @@ void OnSuspended(void* data, int error) {
 
 void Suspend() {
     current->phase = Phase::Suspending;
-    Checkpoint_SuspendAfterLazy(nullptr, nullptr, OnSuspended, ToData(current->id));
+    Checkpoint_Suspend(0, OnSuspended, ToData(current->id));
 }
 
 void TellScriptFailed(ToolsStateChange change) {

@@ -23,6 +23,7 @@ using toolsTest::sent;
 namespace {
 
 std::vector<std::string> hard;  // power operations without the guest
+std::vector<std::string> publishedFeatures;
 int64_t virtualUs = 0;
 VMCIDatagramFn takeServer;
 
@@ -37,13 +38,13 @@ int32_t VMCIDevice_CreateDatagramHandle(uint32_t resource, VMCIDatagramFn handle
     return VMCI_SUCCESS;
 }
 int32_t VMCIDevice_DestroyDatagramHandle(VMCIHandle) { return VMCI_SUCCESS; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 std::string cacheDirectory;
 void ToolsVersion_SetHostManifestCacheDir(const std::string& directory) {
     cacheDirectory = directory;
+}
+bool QEVVmdb_SetGuestFeatureSupported(const std::string& feature, const std::string&, bool on) {
+    publishedFeatures.push_back(feature + (on ? "=1" : "=0"));
+    return true;
 }
 bool QEVVmdbGuest_SetToolsDeployPkgState(const ToolsDeployPkgState&) { return true; }
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
@@ -121,7 +122,10 @@ TEST_F(Tools, OptionsAreSharedWithTheGuest) {
 
 TEST_F(Tools, CapabilitiesArePublished) {
     ASSERT_TRUE(PowerOnModule("Tools"));
-    EXPECT_EQ(Ask("tools.capability.features", "4=1 7=0 17=1 x 18=1"), "ok ");
+    EXPECT_EQ(Ask("tools.capability.features", "4=1 7=0 17=1 x 18=1 4=0 4=1 4=0 4=1"), "ok ");
+    EXPECT_THAT(
+        std::exchange(publishedFeatures, {}),
+        ElementsAre("shellActionBrowse=1", "cmdShellAction=0", "displayTopologyModesSet=1"));
     EXPECT_TRUE(Fields()->guestCaps.shellActionBrowse);
     EXPECT_TRUE(Fields()->guestCaps.displayTopologyModesSet);
     EXPECT_EQ(Ask("tools.capability.unity", "1"), "ok ");

@@ -23,6 +23,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zorad.h"
 #include "qev/zorad/zoradInt.h"
 #include "zorad/modules/HotPlugManager.h"
@@ -105,6 +106,12 @@ void ZoradHotRemovePoll(void* data) {
     if (!removal->IsPresent()) {
         Log_Level(LOG_LEVEL_VERBOSE, "%s: device '%s' has disappeared.\n", __func__, name);
         removal->done(removal->target, HOTPLUG_DONE, {});
+    } else if (Operations_IsUnderWay(Operation::Pause)) {
+        removal->done(removal->target, HOTPLUG_FAILED,
+                      MsgList_Create("@&!*@*@(msg.zorad.hotRemovePaused)The virtual machine is "
+                                     "paused. The guest operating system releases the device '%s' "
+                                     "when it runs again.",
+                                     name));
     } else if (removal->elapsedUs >= removal->timeoutUs) {
         Warning("%s: device '%s' failed to disappear.\n", __func__, name);
         removal->done(removal->target, HOTPLUG_FAILED,
@@ -192,6 +199,7 @@ void ZoradHotPlugManager_End(const ZoradRequest& request, int64_t batchId, bool 
     }
     DropStagedConfigs();
     endRequest = request;
+    ZoradRequest_OutliveRestart(request);
     Devices_HotPlugCommitBatch(commit, ZoradHotPlugManagerEndBatchCB, request.state.get());
     ZoradHotPlugManagerPlatformHint(Hint::End);
     Zorad_EthernetClearBatchMarks();

@@ -13,6 +13,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "qev/zorad/zoradInt.h"
 #include "qev/zorad/zoradTransport.h"
@@ -67,6 +68,29 @@ ZoradRequest FindAbandoned(const Device* device) {
     return {};
 }
 
+// The modules of a machine that restarts come back.
+bool IsRestarting() { return Operations_IsUnderWay(Operation::Restart); }
+
+void Dispatch(const ZoradRequest& request) {
+    const ZoradRequestState& state = *request.state;
+    const ZoradClass& zoradClass = *state.device->zoradClass;
+    (state.client == nullptr ? zoradClass.vmdbDispatch : zoradClass.transportDispatch)(
+        state.operation, request);
+}
+
+// The device is there again for the requests that have waited for it.
+void Resume(Device* device) {
+    for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
+        if (request.state->device == nullptr &&
+            request.state->deviceName == device->zoradClass->name) {
+            request.state->device = device;
+            if (!request.state->isBegun) {
+                Dispatch(request);
+            }
+        }
+    }
+}
+
 // Carries out one command of the tree database.
 void RunCommand(const std::string& path) {
     const char* const name = "Zorad_CmdCb";
@@ -89,17 +113,21 @@ void RunCommand(const std::string& path) {
     const std::string module = command.substr(0, separator);
     const std::string operation = command.substr(separator + 1);
     state->deviceName = module;
+    state->operation = operation;
     state->device = Zorad_LookupDevice(module);
     const ZoradRequest request = ZoradRequest_Open(std::move(state));
     ZoradBootstrap_NoteRequest(request, module, operation);
     Device* const device = request.state->device;
+    if (device == nullptr && IsRestarting()) {
+        return;
+    }
     if (device == nullptr) {
         Log("%s: unregistered device '%s'\n", name, module.c_str());
         return Zorad_ReplyUnrecognizedDevice(request, module);
     }
     Log_Level(LOG_LEVEL_VERBOSE, "Dispatching Zorad command '%s.%s'\n", module.c_str(),
               operation.c_str());
-    device->zoradClass->vmdbDispatch(operation, request);
+    Dispatch(request);
 }
 
 }  // namespace
@@ -114,9 +142,12 @@ MXUserRecLock* Zorad_GetLock() {
 void Zorad_FieldsAttach(Device* device, void* fields) {
     device->zoradFields = fields;
     const char* const module = device->zoradClass->name;
-    const RecLockScope lock(Zorad_GetLock());
-    devices[module] = device;
-    device->zoradNotify = notifications.contains(module);
+    {
+        const RecLockScope lock(Zorad_GetLock());
+        devices[module] = device;
+        device->zoradNotify = notifications.contains(module);
+    }
+    Resume(device);
 }
 
 void Zorad_FieldsDetach(Device* device) {
@@ -126,6 +157,13 @@ void Zorad_FieldsDetach(Device* device) {
         const auto found = devices.find(device->zoradClass->name);
         if (found != devices.end() && found->second == device) {
             devices.erase(found);
+        }
+    }
+    for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
+        ZoradRequestState& state = *request.state;
+        if (state.device == device && IsRestarting() && (state.outlives || !state.isBegun)) {
+            state.device = nullptr;
+            state.work = nullptr;  // the poll loop drops it
         }
     }
     while (const ZoradRequest request = FindAbandoned(device)) {
@@ -195,12 +233,16 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
     auto state = std::make_unique<ZoradRequestState>();
     state->device = device;
     state->deviceName = module;
+    state->operation = operation;
     state->client = client;
     state->sequence = frame.sequence;
     state->operationId = frame.operationId;
     state->payload.assign(frame.data.begin(), frame.data.end());
     const ZoradRequest request = ZoradRequest_Open(std::move(state));
     ZoradBootstrap_NoteRequest(request, module, operation);
+    if (device == nullptr && IsRestarting()) {
+        return;
+    }
     if (device == nullptr) {
         Log("%s: failed to do op=%d on unregistered device '%s' (cmd=%s)\n", __func__,
             static_cast<int>(frame.opcode), module.c_str(), operation.c_str());
@@ -208,7 +250,15 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
     }
     Log_Level(LOG_LEVEL_VERBOSE, "%s: Dispatching Zorad command '%s.%s'\n", __func__,
               module.c_str(), operation.c_str());
-    device->zoradClass->transportDispatch(operation, request);
+    Dispatch(request);
+}
+
+void Zorad_EndRestart() {
+    for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
+        if (request.state->device == nullptr) {
+            Zorad_ReplyDeviceNotAvailable(request, request.state->deviceName);
+        }
+    }
 }
 
 void Zorad_StopListen() {

@@ -22,6 +22,9 @@ MXUserRecLock* Zorad_GetLock();
 struct ZoradRequestState {
     Device* device = nullptr;  // null: the module isn't there
     std::string deviceName;
+    std::string operation;
+    bool isBegun = false;   // its handler has been called
+    bool outlives = false;  // it goes on after a restart of the machine
 
     // Of a command in the tree database: the path of its "op" node, and a context there.
     std::string commandPath;
@@ -43,6 +46,7 @@ struct ZoradRequestState {
     ZoradWorkFn work = nullptr;
     const void* workArgument = nullptr;
     uint32_t workFlags = 0;
+    uint64_t workClasses = 0;
 };
 
 // Makes it one of the open requests.

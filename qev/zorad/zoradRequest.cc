@@ -25,7 +25,6 @@ namespace {
 constexpr uint64_t kMinReportUs = 200'000;
 constexpr uint64_t kMaxReportUs = 60'000'000;
 constexpr uint64_t kPumpUs = 1'000'000;
-constexpr PollClassMask kWorkClasses = PollMaskMain | PollMaskPaused;
 
 std::vector<ZoradRequest> openRequests;  // oldest first; guarded by the lock
 
@@ -39,6 +38,7 @@ void RunWork(void* data) {
     const auto request =
         std::ranges::find(all, data, [](const ZoradRequest& r) -> void* { return r.state.get(); });
     if (request != all.end()) {
+        request->state->isBegun = true;
         std::exchange(request->state->work, nullptr)(*request, request->state->workArgument);
     }
 }
@@ -58,8 +58,8 @@ bool Close(const ZoradRequest& request) {
         std::erase(openRequests, request);
     }
     if (std::exchange(request.state->work, nullptr) != nullptr) {
-        Poll_CallbackRemove(kWorkClasses, request.state->workFlags, RunWork, request.state.get(),
-                            PollRTime);
+        Poll_CallbackRemove(request.state->workClasses, request.state->workFlags, RunWork,
+                            request.state.get(), PollRTime);
     }
     return true;
 }
@@ -162,6 +162,11 @@ bool ZoradRequest_IsOpen(const ZoradRequest& request) {
     return request.state != nullptr && request.state->open;
 }
 
+bool ZoradRequest_HasClient(const ZoradRequest& request) {
+    return request.state->client == nullptr ||
+           ZoradTransport_ServerIsConnected(request.state->client);
+}
+
 Device* ZoradRequest_GetDevice(const ZoradRequest& request) { return request.state->device; }
 
 const std::string& ZoradRequest_GetDeviceName(const ZoradRequest& request) {
@@ -176,8 +181,10 @@ std::span<const uint8_t> ZoradRequest_GetPayload(const ZoradRequest& request) {
     return request.state->payload;
 }
 
+void ZoradRequest_OutliveRestart(const ZoradRequest& request) { request.state->outlives = true; }
+
 void ZoradRequest_QueueWork(const ZoradRequest& request, ZoradWorkFn work, const void* argument,
-                            MXUserRecLock* lock) {
+                            MXUserRecLock* lock, ZoradWorkTime time) {
     if (!ZoradRequest_IsOpen(request)) {
         return;
     }
@@ -189,8 +196,10 @@ void ZoradRequest_QueueWork(const ZoradRequest& request, ZoradWorkFn work, const
     if (state->device->registration != nullptr) {
         state->workFlags = PollFlagRemoveAtPowerOff;
     }
-    VERIFY(Poll_Callback(kWorkClasses, state->workFlags, RunWork, state, PollRTime, 0, lock) ==
-           PollSuccess);
+    state->workClasses =
+        time == ZoradWorkTime::Always ? PollMaskMainThread : PollMaskMain | PollMaskPaused;
+    VERIFY(Poll_Callback(state->workClasses, state->workFlags, RunWork, state, PollRTime, 0,
+                         lock) == PollSuccess);
 }
 
 // ---- Answers ---------------------------------------------------------------------------------

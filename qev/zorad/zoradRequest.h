@@ -14,9 +14,10 @@
 //     }
 //
 // A request is answered once; the first answer counts, and all later ones do nothing. When the
-// module's device goes, its open requests are answered for it. So work that goes on for a request
-// asks ZoradRequest_IsOpen before it touches the device. A request that nobody answers stays open
-// until then, whether or not there are copies left.
+// module's device goes, its open requests are answered for it; but those that haven't begun wait
+// for the device of a machine that restarts. So work that goes on for a request asks
+// ZoradRequest_IsOpen before it touches the device. A request that nobody answers stays open until
+// then, whether or not there are copies left.
 //
 // Answers and progress may come from any thread, and never fail for their caller: a client that has
 // gone gets none.
@@ -45,6 +46,8 @@ struct ZoradRequest {
 
 // False once it has been answered, and without a request.
 bool ZoradRequest_IsOpen(const ZoradRequest& request);
+// False once its client has hung up. True for a command of the tree database.
+bool ZoradRequest_HasClient(const ZoradRequest& request);
 // The device of the module. Valid while the request is open.
 Device* ZoradRequest_GetDevice(const ZoradRequest& request);
 // The module's name, as the client sent it.
@@ -55,11 +58,20 @@ VmdbCtx* ZoradRequest_GetVmdbCtx(const ZoradRequest& request);
 // For a command that came over a socket, the packed message with its arguments; may be empty.
 std::span<const uint8_t> ZoradRequest_GetPayload(const ZoradRequest& request);
 
+// What is done for the request goes on after a restart of the machine within the process, or begins
+// only then, and answers it. Others are answered when their module's device goes. Main thread.
+void ZoradRequest_OutliveRestart(const ZoradRequest& request);
+
 // Runs `work` from the poll loop, on the main thread, with `lock` held unless it is null. It isn't
 // called when the request has been answered by then. One piece of work at a time. Main thread.
 using ZoradWorkFn = void (*)(const ZoradRequest& request, const void* argument);
+enum class ZoradWorkTime {
+    MachineRuns,  // or is paused
+    Always,       // also while the machine is stunned, or its user is asked something
+};
 void ZoradRequest_QueueWork(const ZoradRequest& request, ZoradWorkFn work, const void* argument,
-                            MXUserRecLock* lock = nullptr);
+                            MXUserRecLock* lock = nullptr,
+                            ZoradWorkTime time = ZoradWorkTime::MachineRuns);
 
 // ---- Answers ---------------------------------------------------------------------------------
 

@@ -54,14 +54,20 @@ bool IsLeftToGuest(const ZoradRequest& request, const ZoradOperation& powerOff) 
            arguments->front().number == PowerStateFields::POWER_STATE_OPERATION_REQUIRE_SOFT;
 }
 
-// The poll loop, which carries operations out, waits while the machine asks its user something.
-void EndQuestionsFor(const ZoradRequest& request, const ZoradOperation& operation) {
+// The poll loop, which carries operations out, waits while the machine asks its user something, or
+// is stunned. The power-off of a machine that runs doesn't.
+ZoradWorkTime MakeWayFor(const ZoradRequest& request, const ZoradOperation& operation) {
     const std::string_view name = operation.name;
     if (name == "InitiatePowerOff") {
         VUI_EndQuestions(IsLeftToGuest(request, operation) ? VUIEnd::Suspend : VUIEnd::PowerOff);
-    } else if (name == "InitiateSuspend") {
+        return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING
+                   ? ZoradWorkTime::Always
+                   : ZoradWorkTime::MachineRuns;
+    }
+    if (name == "InitiateSuspend") {
         VUI_EndQuestions(VUIEnd::Suspend);
     }
+    return ZoradWorkTime::MachineRuns;
 }
 
 // Carries the operation out from the poll loop, where handlers may pump it themselves.
@@ -69,8 +75,7 @@ void Schedule(const ZoradRequest& request, const ZoradOperation& operation, Zora
     if (operation.atOnce) {
         work(request, &operation);
     } else if (MayRun(operation)) {
-        EndQuestionsFor(request, operation);
-        ZoradRequest_QueueWork(request, work, &operation);
+        ZoradRequest_QueueWork(request, work, &operation, nullptr, MakeWayFor(request, operation));
     } else {
         Msg_AppendFormatted(
             "@&!*@*@(msg.rpc.error.poweringoff)The virtual machine is powering off.");
@@ -81,6 +86,7 @@ void Schedule(const ZoradRequest& request, const ZoradOperation& operation, Zora
 void Call(const ZoradRequest& request, const ZoradOperation& operation,
           std::span<const ZoradArgument> arguments) {
     Device* const device = ZoradRequest_GetDevice(request);
+    const VUIClientRequest asker;
     Zorad_LockDevice(device);
     const ZoradOutcome outcome = operation.call(StubOf(device).table, device, request, arguments);
     Zorad_UnlockDevice(device);

@@ -436,6 +436,11 @@ bool ZoradTransport_ServerResumeListen() {
     return ok;
 }
 
+bool ZoradTransport_ServerIsConnected(const std::shared_ptr<ZoradTransportClient>& client) {
+    const RecLockScope lock(ListLock());
+    return std::ranges::find(clients, client) != clients.end();
+}
+
 unsigned ZoradTransport_ServerNumClients() {
     const RecLockScope lock(ListLock());
     return static_cast<unsigned>(clients.size());

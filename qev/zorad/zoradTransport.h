@@ -62,6 +62,7 @@ bool ZoradTransport_ServerIsInitialized();
 bool ZoradTransport_ServerStopListen(bool pauseClients);
 bool ZoradTransport_ServerResumeListen();
 
+bool ZoradTransport_ServerIsConnected(const std::shared_ptr<ZoradTransportClient>& client);
 unsigned ZoradTransport_ServerNumClients();
 unsigned ZoradTransport_ServerNumUIClients();  // user interfaces that aren't paused
 

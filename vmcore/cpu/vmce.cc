@@ -17,6 +17,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
+#include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/cpu/cpuid.h"
 #include "vmcore/cpu/vmceShared.h"
@@ -264,7 +265,7 @@ void ReportPort(uint16_t port, bool read, bool corrected) {
 void SuspendForDebugging() {
     MonitorLoop_SetCoreDumpOnPanic(true);
     MonitorLoop_DumpCore(false);
-    Checkpoint_Suspend(0, nullptr, nullptr);
+    QEVRequestSuspend(nullptr, nullptr);
 }
 
 }  // namespace

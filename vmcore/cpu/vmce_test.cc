@@ -3,6 +3,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/monitorCore.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "vmcore/cpu/cpuid.h"
@@ -31,7 +32,7 @@ void MonitorAction_Raise(uint32_t action, int vcpu) {
         raised.push_back(vcpu);
     }
 }
-void Checkpoint_Suspend(uint32_t, void (*)(void*, int), void*) { suspended++; }
+void QEVRequestSuspend(QEVSuspendDoneFn, void*) { suspended++; }
 void MonitorLoop_DumpCore(bool) {}
 const CPUIDSet* CPUID_GetGuest() { return &guest; }
 const CPUIDSet* CPUID_GetHost() { return &host; }

@@ -35,6 +35,8 @@ int CheckExtension(uintptr_t capability) {
         case KVM_CAP_IMMEDIATE_EXIT:
         case KVM_CAP_SET_GUEST_DEBUG:
             return 1;
+        case KVM_CAP_NR_MEMSLOTS:
+            return INT16_MAX;  // any number will do
         case KVM_CAP_SET_GUEST_DEBUG2:
             return kDebugControls;
         default:

@@ -50,6 +50,8 @@ class VNetHostPort {
     virtual bool Renew() { return false; }
     // False when it took the program's own rights: the user may then not see the traffic of others.
     virtual bool IsOpenedAsUser() const = 0;
+    // True where the guest's connections pass through the port, and end with it.
+    virtual bool HoldsConnections() const { return false; }
 
     // A descriptor that becomes readable when the link may have changed, and is so at first; none
     // on failure, with errno. TakeEvent reads it, and is empty when the link is as it was. It also

@@ -4,6 +4,7 @@
 // the host's connections are served while the guest is paused.
 #include <dlfcn.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <signal.h>
 #include <slirp/libslirp.h>
@@ -103,6 +104,27 @@ rlim_t& CountOf(int socket) {
     socklen_t size = sizeof type;
     getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &size);
     return type == SOCK_STREAM ? numConnections : numOtherSockets;
+}
+
+void ResetOnClose(int socket, bool on) {
+    const linger atOnce = {.l_onoff = on, .l_linger = 0};
+    setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+}
+
+// A connection that its guest hasn't ended is reset: its peer would else take what has come so far
+// for all of it. The kernel does so when this process dies, too.
+void AddSocket(int socket) {
+    CountOf(socket)++;
+    ResetOnClose(socket, true);
+}
+
+// Before it is closed.
+void RemoveSocket(int socket) {
+    CountOf(socket)--;
+    tcp_info info = {};
+    socklen_t size = sizeof info;
+    getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
+    ResetOnClose(socket, info.tcpi_state == TCP_ESTABLISHED || info.tcpi_state == TCP_CLOSE_WAIT);
 }
 
 // The offset of TCP's header; 0 when there is none, or not all of it.
@@ -221,8 +243,18 @@ class Router {
             .send_packet = SendToGuest,
             .guest_error = LogGuestError,
             .clock_get_ns = ReadClockNs,
-            .register_poll_fd = [](int fd, void*) { CountOf(fd) += fd >= 0; },
-            .unregister_poll_fd = [](int fd, void*) { CountOf(fd) -= fd >= 0; },
+            .register_poll_fd =
+                [](int fd, void*) {
+                    if (fd >= 0) {
+                        AddSocket(fd);
+                    }
+                },
+            .unregister_poll_fd =
+                [](int fd, void*) {
+                    if (fd >= 0) {
+                        RemoveSocket(fd);
+                    }
+                },
             .notify = [](void*) {},
         };
         // Without IPv6 the library asks for no timers.
@@ -399,6 +431,7 @@ class NATPort : public VNetHostPort {
 
     int GetDataFd() const override { return wire_.Get(); }
     bool IsOpenedAsUser() const override { return true; }
+    bool HoldsConnections() const override { return true; }
 
     void Receive(std::span<VNetHostFrame> buffers) override {
         ssize_t last = 0;

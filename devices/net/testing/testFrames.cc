@@ -62,7 +62,7 @@ Frame TestDatagram::Build() const {
         Sum(std::span(frame).subspan(addresses), protocol + (hasLengths ? l4Length : 0));
     Append(&frame, uint32_t{sourcePort} << 16 | destinationPort, 4);
     if (tcp) {
-        Append(&frame, uint64_t{sequence} << 32 | 77, 8);
+        Append(&frame, uint64_t{sequence} << 32 | acknowledged, 8);
         Append(&frame, 0x5000FFFF | tcpFlags << 16, 4);
         Append(&frame, 0, 4);
     } else {

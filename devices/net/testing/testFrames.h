@@ -31,6 +31,7 @@ struct TestDatagram {
     uint16_t sourcePort = 1024;
     uint16_t destinationPort = 80;
     uint32_t sequence = 1000;
+    uint32_t acknowledged = 77;
     uint8_t tcpFlags = 0x19;  // ACK, PSH and FIN
     Frame payload;
     TestChecksums checksums = TestChecksums::Complete;

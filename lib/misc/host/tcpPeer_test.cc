@@ -1,7 +1,9 @@
 #include "lib/misc/host/tcpPeer.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <ifaddrs.h>
+#include <linux/netlink.h>
+#include <net/if.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -41,9 +43,10 @@ union Address {
     socklen_t Length() const { return any.sa_family == AF_INET ? sizeof v4 : sizeof v6; }
 };
 
-Connection Connect(int serverFamily, int clientFamily, in_addr_t from = kThisHost) {
+Connection Connect(int serverFamily, int clientFamily, in_addr_t from = kThisHost,
+                   in_addr_t to = kThisHost) {
     const Descriptor listener(socket(serverFamily, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    Address server(serverFamily, kThisHost, 0);
+    Address server(serverFamily, to, 0);
     socklen_t length = server.Length();
     EXPECT_EQ(bind(listener.Get(), &server.any, length), 0);
     EXPECT_EQ(listen(listener.Get(), 1), 0);
@@ -52,7 +55,7 @@ Connection Connect(int serverFamily, int clientFamily, in_addr_t from = kThisHos
     Connection connection = {.client =
                                  Descriptor(socket(clientFamily, SOCK_STREAM | SOCK_CLOEXEC, 0))};
     const Address source(clientFamily, from, 0);
-    const Address target(clientFamily, kThisHost, server.v4.sin_port);  // in the same place in both
+    const Address target(clientFamily, to, server.v4.sin_port);  // in the same place in both
     EXPECT_EQ(bind(connection.client.Get(), &source.any, source.Length()), 0);
     EXPECT_EQ(connect(connection.client.Get(), &target.any, target.Length()), 0);
     connection.accepted = Descriptor(accept4(listener.Get(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -82,7 +85,36 @@ TEST(TcpPeer, KnowsWhoseProcessHasConnected) {
     }
 }
 
-// The host's table says "root" for a socket that is closed, and its last bytes can still be read.
+// An address of this host by which others reach it; 0 without one.
+in_addr_t FindOuterAddress() {
+    ifaddrs* all = nullptr;
+    EXPECT_EQ(getifaddrs(&all), 0);
+    in_addr_t outer = 0;
+    for (const ifaddrs* it = all; it != nullptr; it = it->ifa_next) {
+        if (it->ifa_addr != nullptr && it->ifa_addr->sa_family == AF_INET &&
+            (it->ifa_flags & (IFF_LOOPBACK | IFF_UP)) == IFF_UP) {
+            outer = ntohl(reinterpret_cast<const sockaddr_in*>(it->ifa_addr)->sin_addr.s_addr);
+        }
+    }
+    freeifaddrs(all);
+    return outer;
+}
+
+TEST(TcpPeer, KnowsThisHostByItsOuterAddress) {
+    const in_addr_t outer = FindOuterAddress();
+    if (outer == 0) {
+        GTEST_SKIP() << "this host has no network";
+    }
+    Connection connection = Connect(AF_INET, AF_INET, outer, outer);
+    EXPECT_EQ(Find(connection), TcpPeer::Own);
+    if (GiveAway(connection)) {
+        EXPECT_EQ(Find(connection), TcpPeer::Stranger);
+    }
+    connection.client.Reset();
+    EXPECT_EQ(Find(connection), TcpPeer::Stranger);
+}
+
+// The kernel says "root" for a socket that is closed, and its last bytes can still be read.
 TEST(TcpPeer, DoesNotTrustWhoHasGone) {
     Connection connection = Connect(AF_INET, AF_INET);
     ASSERT_EQ(write(connection.client.Get(), "x", 1), 1);
@@ -95,14 +127,14 @@ TEST(TcpPeer, KnowsOnlyItsUserInANamespace) {
     const Connection connection = Connect(AF_INET, AF_INET);  // of root
     const Connection ofOther = Connect(AF_INET, AF_INET);
     GiveAway(ofOther);
-    const Descriptor table(open("/proc/net/tcp", O_RDONLY | O_CLOEXEC));
+    const Descriptor inquiries(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
     const std::optional<bool> isRight = UserNamespace_Run([&](uid_t) {
         const bool isOfRoot = getuid() == 0 && Find(connection) == TcpPeer::Stranger;
         if (!isOfRoot || Find(Connect(AF_INET, AF_INET)) != TcpPeer::Own) {
             return false;
         }
-        // With the tables from outside it knows root, and still nobody else.
-        setenv(TCP_PEER_TABLES, std::to_string(table.Get()).c_str(), 1);
+        // With the socket from outside it knows root, and still nobody else.
+        setenv(TCP_PEER_INQUIRIES, std::to_string(inquiries.Get()).c_str(), 1);
         return Find(connection) == TcpPeer::Own && Find(ofOther) == TcpPeer::Stranger &&
                Find(Connect(AF_INET, AF_INET)) == TcpPeer::Own;
     });

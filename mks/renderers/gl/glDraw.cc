@@ -108,8 +108,10 @@ void BindTextures(const GLShaderProgram& program, const Shim3DDrawState& state) 
                 state.stageBindings[sampler.stage][sampler.sampler].sampler);
             object = object ? object : GLSampler_GetFixed(GLFixedSampler::LinearDecoding);
         }
+        const bool isSRGB = GLFormat_IsSRGB(view->format) || view->decodesSRGB;
         GLSampler_Bind(object, unit, binding.target,
-                       IsAlphaFormat(view->format) ? GLBorder::Alpha : GLBorder::Color);
+                       (IsAlphaFormat(view->format) ? uint32_t{GL_SAMPLER_ALPHA_BORDER} : 0) |
+                           (isSRGB ? 0 : uint32_t{GL_SAMPLER_PLAIN}));
     }
     draw.numUnits = static_cast<uint32_t>(program.samplers.size());
     if (program.drawStop != -1) {

@@ -39,7 +39,8 @@ bool IsPolyline(const Shim3DDrawState& state, uint32_t vertexCount, uint32_t sta
         vertexCount > glManager.lineStippleVertices || startVertex != 0 || !layout ||
         layout->count != 1 || layout->elements[0].format != SVGA3D_R32G32B32_FLOAT ||
         layout->elements[0].inputSlot != 0 || state.vertexBuffers[0].stride != kPositionBytes ||
-        !vertex || !pixel || GLManager_GetShader(state.shaders[VMGI_PROGRAM_GEOMETRY]) || !buffer) {
+        !vertex || !pixel || GLManager_GetShader(state.shaders[VMGI_PROGRAM_GEOMETRY]) || !buffer ||
+        state.streamOutput) {
         return false;
     }
     const auto isPosition = [](const std::vector<GLSLSignatureEntry>& list) {

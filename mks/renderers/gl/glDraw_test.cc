@@ -196,6 +196,40 @@ TEST_P(GLDrawTest, StreamsKeepVertices) {
     EXPECT_EQ(state.reserved[1], kBytes / 4);
 }
 
+// What GL can't draw itself takes a stage of ours, behind which nothing of the guest's is captured.
+TEST_P(GLDrawTest, LinesOfAnyKindAreKept) {
+    const std::vector<Point> zeros(2);
+    const MKSRenderStreamOutputEntry entry = {0, 0, 0xF, 0};
+    state_.streamOutputId = Ops().DXDefineStreamOutput({&entry, 1}, sizeof(Point));
+    state_.topology = SVGA3D_PRIMITIVE_LINELIST;
+    SetVertices({{-1, 0.0625F, 0, 1}, {1, 0.0625F, 0, 1}});
+    const std::function<void(MKSRenderRasterizerState*)> kinds[] = {
+        [](auto* state) { state->lineWidth = 4; },
+        [](auto* state) {
+            state->lineStippleEnable = 1;
+            state->lineStipplePattern = 0x00FF;
+        },
+        [](auto* state) {
+            state->lineWidth = 4;
+            state->antialiasedLineEnable = 1;
+        },
+    };
+    for (const auto& kind : kinds) {
+        const uint32_t buffer = state_.streamOutTargetIds[0] =
+            DefineBuffer(zeros.data(), zeros.size() * sizeof zeros[0], MKS_SURFACE_STREAM_OUTPUT);
+        SetRasterizer(kind);
+        Clear();
+        Draw();
+        EXPECT_GE(CountPainted(), kSize / 2) << &kind - kinds;
+        MKSRenderImageMap map;
+        Ops().MapImage({buffer, 0, 0}, MKS_MAP_READ, &map);
+        std::array<Point, 2> points;
+        memcpy(points.data(), map.data, sizeof points);
+        Ops().UnmapImage(&map);
+        EXPECT_EQ(points[1], (Point{1, 0.0625F, 0, 1})) << &kind - kinds;
+    }
+}
+
 TEST_P(GLDrawTest, SamplesAreResolved) {
     if (!gl_.Limits().multisample4x) {
         GTEST_SKIP() << "this GL has one sample";

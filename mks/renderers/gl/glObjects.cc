@@ -38,7 +38,9 @@ Images GetImages(const MKSRenderImageId& src, const MKSRenderImageId& dst) {
 
 void StretchBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst,
                 const MKSRenderBox& srcBox, const MKSRenderBox& dstBox, uint32_t mode) {
-    constexpr uint32_t kSmooth = 1;
+    constexpr uint32_t kSmooth = 0x1;
+    constexpr uint32_t kEncode = 0x2;
+    constexpr uint32_t kFromExtendedRange = 0x4;
     const Images images = GetImages(src, dst);
     if (!images) {
         return;
@@ -46,8 +48,11 @@ void StretchBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst,
     const uint32_t from = images.src.surface->format, to = images.dst.surface->format;
     const bool isSmooth = (mode & kSmooth) != 0;
     if (GLFormat_IsDepth(from) ? from == to && !isSmooth : !GLFormat_IsDepth(to)) {
-        GLSurface_StretchBlit(images.src, images.dst, srcBox, dstBox,
-                              isSmooth ? uint32_t{GL_BLIT_SMOOTH} : 0);
+        GLSurface_StretchBlit(
+            images.src, images.dst, srcBox, dstBox,
+            (isSmooth ? uint32_t{GL_BLIT_SMOOTH} : 0) |
+                ((mode & kEncode) != 0 ? uint32_t{GL_BLIT_ENCODE} : 0) |
+                ((mode & kFromExtendedRange) != 0 ? uint32_t{GL_BLIT_XR_BIAS} : 0));
     }
 }
 

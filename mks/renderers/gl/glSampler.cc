@@ -16,10 +16,10 @@ bool ClampsToBorder(const GLSamplerDesc& desc) {
 
 // Sets all parameters, of a sampler object or of a bound texture.
 template <typename SetInt, typename SetFloat, typename SetColor>
-void Apply(const GLSamplerDesc& desc, GLBorder border, SetInt setInt, SetFloat setFloat,
+void Apply(const GLSamplerDesc& desc, uint32_t use, SetInt setInt, SetFloat setFloat,
            SetColor setColor) {
     std::array<float, 4> color = desc.borderColor;
-    if (border == GLBorder::Alpha) {
+    if (use & GL_SAMPLER_ALPHA_BORDER) {
         color[0] = color[3];
     }
     setColor(GL_TEXTURE_BORDER_COLOR, color.data());
@@ -37,16 +37,17 @@ void Apply(const GLSamplerDesc& desc, GLBorder border, SetInt setInt, SetFloat s
         setFloat(GL_TEXTURE_MAX_ANISOTROPY_EXT, desc.maxAnisotropy);
     }
     if (glManager.srgbDecode) {
-        setInt(GL_TEXTURE_SRGB_DECODE_EXT, desc.srgbDecode);
+        setInt(GL_TEXTURE_SRGB_DECODE_EXT,
+               use & GL_SAMPLER_PLAIN ? GL_SKIP_DECODE_EXT : desc.srgbDecode);
     }
 }
 
-GLuint MakeObject(const GLSamplerDesc& desc, GLBorder border) {
+GLuint MakeObject(const GLSamplerDesc& desc, uint32_t use) {
     GLuint name = 0;
     _vmglGenSamplers(1, &name);
     if (name != 0) {
         Apply(
-            desc, border,
+            desc, use,
             [&](GLenum parameter, GLint value) { _vmglSamplerParameteri(name, parameter, value); },
             [&](GLenum parameter, float value) { _vmglSamplerParameterf(name, parameter, value); },
             [&](GLenum parameter, const float* value) {
@@ -94,14 +95,14 @@ GLSampler* GLSampler_Create(const GLSamplerDesc& desc) {
     auto* const sampler = new GLSampler{};
     sampler->desc = desc;
     if (vmGL_ARB_sampler_objects.present) {
-        sampler->name = MakeObject(desc, GLBorder::Color);
+        sampler->names[0] = MakeObject(desc, 0);
     }
     return sampler;
 }
 
 void GLSampler_Destroy(GLSampler* sampler) {
     if (sampler) {
-        for (const GLuint name : {sampler->name, sampler->alphaBorder}) {
+        for (const GLuint name : sampler->names) {
             if (name != 0) {
                 _vmglDeleteSamplers(1, &name);
             }
@@ -110,14 +111,18 @@ void GLSampler_Destroy(GLSampler* sampler) {
     }
 }
 
-void GLSampler_Bind(GLSampler* sampler, GLuint unit, GLenum target, GLBorder border) {
-    const bool isAlpha = border == GLBorder::Alpha && ClampsToBorder(sampler->desc) &&
-                         glManager.quirks.borderColorSwizzled;
-    if (sampler->name != 0) {
-        if (isAlpha && sampler->alphaBorder == 0) {
-            sampler->alphaBorder = MakeObject(sampler->desc, GLBorder::Alpha);
+void GLSampler_Bind(GLSampler* sampler, GLuint unit, GLenum target, uint32_t use) {
+    if (!ClampsToBorder(sampler->desc) || !glManager.quirks.borderColorSwizzled) {
+        use &= ~uint32_t{GL_SAMPLER_ALPHA_BORDER};
+    }
+    if (!glManager.srgbDecode || sampler->desc.srgbDecode == GL_SKIP_DECODE_EXT) {
+        use &= ~uint32_t{GL_SAMPLER_PLAIN};
+    }
+    if (sampler->names[0] != 0) {
+        if (sampler->names[use] == 0) {
+            sampler->names[use] = MakeObject(sampler->desc, use);
         }
-        _vmglBindSampler(unit, isAlpha ? sampler->alphaBorder : sampler->name);
+        _vmglBindSampler(unit, sampler->names[use]);
         return;
     }
     if (target == GL_TEXTURE_BUFFER || target == GL_TEXTURE_2D_MULTISAMPLE ||
@@ -126,7 +131,7 @@ void GLSampler_Bind(GLSampler* sampler, GLuint unit, GLenum target, GLBorder bor
     }
     _vmglActiveTexture(GL_TEXTURE0 + unit);
     Apply(
-        sampler->desc, isAlpha ? GLBorder::Alpha : GLBorder::Color,
+        sampler->desc, use,
         [&](GLenum parameter, GLint value) { _vmglTexParameteri(target, parameter, value); },
         [&](GLenum parameter, float value) { _vmglTexParameterf(target, parameter, value); },
         [&](GLenum parameter, const float* value) {
@@ -146,7 +151,7 @@ bool GLSampler_InitFixed() {
         desc.wrap = {GL_CLAMP_TO_EDGE, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_EDGE};
         desc.srgbDecode = decodes ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT;
         fixedSamplers[i] = GLSampler_Create(desc);
-        if (vmGL_ARB_sampler_objects.present && fixedSamplers[i]->name == 0) {
+        if (vmGL_ARB_sampler_objects.present && fixedSamplers[i]->names[0] == 0) {
             return false;
         }
     }

@@ -25,16 +25,20 @@ GLSamplerDesc GLSamplerDesc_FromGuest(const Shim3DSamplerDesc& guest);
 
 struct GLSampler : Shim3DSampler {
     GLSamplerDesc desc;
-    GLuint name = 0;         // 0 without sampler objects
-    GLuint alphaBorder = 0;  // the same for textures that keep their alpha in red
+    // By GLSamplerUse, made when they are needed. Without sampler objects all are 0.
+    std::array<GLuint, 4> names = {};
 };
 
 GLSampler* GLSampler_Create(const GLSamplerDesc& desc);
 void GLSampler_Destroy(GLSampler* sampler);
 
-// For the texture that is bound to the unit. Alpha-only textures need another border colour.
-enum class GLBorder : bool { Color, Alpha };
-void GLSampler_Bind(GLSampler* sampler, GLuint unit, GLenum target, GLBorder border);
+// What a texture needs of its sampler.
+enum GLSamplerUse : uint32_t {
+    GL_SAMPLER_ALPHA_BORDER = 0x1,  // it keeps its alpha in red
+    GL_SAMPLER_PLAIN = 0x2,         // its colours aren't decoded, though GL stores them as sRGB
+};
+// For the texture that is bound to the unit.
+void GLSampler_Bind(GLSampler* sampler, GLuint unit, GLenum target, uint32_t use);
 
 // The renderer's own. All clamp to the edge.
 enum class GLFixedSampler {

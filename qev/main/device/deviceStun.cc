@@ -20,6 +20,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zorad.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/monitorAction.h"
@@ -34,6 +35,7 @@ std::atomic<bool> resetting = false;
 struct ResetRequest {
     Device* device;  // null: all
     DeviceDoneFn done;
+    OperationTicket ticket;
 };
 
 MXUserExclLock* AwaitedResetsLock() {
@@ -93,6 +95,8 @@ void ResetStunned(void* data, int result) {
 
 constexpr int64_t kRemovalRetryUs = 3'000'000;
 
+OperationTicket removal;
+
 void MarkForRemoval(bool* proceed, Device* device);
 
 void PrepareRemoval(bool* proceed, Device* device) {
@@ -142,6 +146,7 @@ void RefreshClassOf(const std::string& deviceName) {
 }
 
 void RemovalUnstunned(void*, int) {
+    const OperationTicket ended = std::move(removal);
     // From the start each time: a power-off may take others along.
     const auto nextRemoved = [] {
         Device* device = theCurrentVM->devices;
@@ -186,15 +191,23 @@ void SilenceRemoved() {
 
 void RequestRemovalStun(void*);
 
+void ScheduleRemoval(int64_t delayUs) {
+    constexpr PollClassMask kClasses = PollMaskMain | PollMaskPaused;
+    Poll_CallbackRemove(kClasses, PollFlagRemoveAtPowerOff, RequestRemovalStun, nullptr, PollRTime);
+    VERIFY(Poll_Callback(kClasses, PollFlagRemoveAtPowerOff, RequestRemovalStun, nullptr, PollRTime,
+                         delayUs, nullptr) == PollSuccess);
+}
+
 void RemovalStunned(void*, int result) {
     if (result <= 0) {
+        removal = {};
         Msg_Reset(true);
         const unsigned count = CountRequestedRemovals();
         if (count != 0) {
             Log("Cannot stun (error %d) to remove %u devices: try again in 3 seconds\n", result,
                 count);
             Devices_HotPlugNoteChange("pci", false);
-            Poll_CallbackRTime(RequestRemovalStun, nullptr, kRemovalRetryUs, false, nullptr);
+            ScheduleRemoval(kRemovalRetryUs);
         }
         return;
     }
@@ -221,10 +234,16 @@ void RemovalStunned(void*, int result) {
 }
 
 // Takes along everything that has been requested by then.
-void RequestRemovalStun(void*) {
+void BeginRemoval(OperationTicket ticket) {
     if (CountRequestedRemovals() != 0) {
-        CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, RemovalStunned, nullptr);
+        removal = std::move(ticket);
+        CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY, RemovalStunned,
+                       nullptr);
     }
+}
+
+void RequestRemovalStun(void*) {
+    Operations_Request({.operation = Operation::Remove, .begin = BeginRemoval});
 }
 
 }  // namespace
@@ -259,10 +278,12 @@ void Devices_Reset(Device* device, DeviceDoneFn done) {
     Devices_NoteChanged();
     // On the main thread, where checkpoints run: the guest asks on its virtual CPU's.
     const auto stun = [](void* data) {
+        static_cast<ResetRequest*>(data)->ticket =
+            Operations_Enter({.operation = Operation::Reset});
         CheckpointStun(CHECKPOINT_OPERATION_RESET, CHECKPOINT_STUN_RETRY, ResetStunned, data);
     };
     VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, stun,
-                         new ResetRequest{device, done}, PollRTime, 0, nullptr) == PollSuccess);
+                         new ResetRequest{device, done, {}}, PollRTime, 0, nullptr) == PollSuccess);
 }
 
 void Devices_ResetAll(DeviceDoneFn done) { Devices_Reset(nullptr, done); }
@@ -276,7 +297,6 @@ void Device_HotRemove(Device* device) {
     bool proceed = true;
     PrepareRemoval(&proceed, device);
     if (proceed) {
-        Poll_CallbackRemoveRTime(RequestRemovalStun, nullptr, false);
-        Poll_CallbackRTime(RequestRemovalStun, nullptr, 0, false, nullptr);
+        ScheduleRemoval(0);
     }
 }

@@ -12,6 +12,7 @@
 #include "lib/config/configDB.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
@@ -21,18 +22,19 @@
 #include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/migrate.h"
-#include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/devicePowerOnInt.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 
 namespace {
 
 constexpr int64_t kSecondUs = 1'000'000;
 constexpr int kRetries = 5;
+constexpr PollClassMask kClasses = PollMaskMain | PollMaskPaused;
 constexpr int kSourceFailed = 4;  // how a hand-over says that it can't be tried again
 
 enum class State {
@@ -51,13 +53,17 @@ struct Action {
     bool add;
     HotPlugActionDoneFn done;
     void* data;
+    bool inBatch = false;     // that is open
+    bool carriedOut = false;  // by the power-on that resumes
 };
 
 State state = State::Idle;
+OperationTicket ticket;  // from the suspend or hand-over until the machine runs again
 int retriesLeft = 0;
 std::vector<Action> actions;  // oldest first. They outlive the machine that is being resumed.
 
 int batchMode = HOTPLUG_BATCH_NONE;
+int outsideBatch = 0;               // HotPlugOutsideBatch that live
 HotPlugDoneFn batchDone = nullptr;  // of a committed batch
 void* batchData = nullptr;
 
@@ -98,9 +104,10 @@ void FinishActions(std::vector<Action> finished, int status, MsgList* messages) 
     }
 }
 
-void Complete(int status, MsgList messages) {
+void CompleteActions(std::vector<Action> finished, int status, MsgList messages) {
     state = State::Idle;
-    FinishActions(std::exchange(actions, {}), status, &messages);
+    ticket.Answer([] {});  // the actions have their own answers
+    FinishActions(std::move(finished), status, &messages);
     if (batchDone != nullptr) {
         std::exchange(batchDone, nullptr)(batchData, status, messages);
     } else if (MsgList_HasMsg(messages)) {
@@ -108,17 +115,29 @@ void Complete(int status, MsgList messages) {
     }
 }
 
+void Complete(int status, MsgList messages) {
+    CompleteActions(std::exchange(actions, {}), status, std::move(messages));
+}
+
+MsgList EarlyPowerOff() {
+    return MsgList_Create(
+        "@&!*@*@(msg.devices.hotplug.earlyPowerOff)The virtual machine powered off during a hot "
+        "plug operation.");
+}
+
 void Start(void*);
 
 void Schedule(int64_t delayUs) {
     state = State::Scheduled;
-    Poll_CallbackRemoveRTime(Start, nullptr, false);
-    Poll_CallbackRTime(Start, nullptr, delayUs, false, nullptr);
+    Poll_CallbackRemove(kClasses, PollFlagRemoveAtPowerOff, Start, nullptr, PollRTime);
+    VERIFY(Poll_Callback(kClasses, PollFlagRemoveAtPowerOff, Start, nullptr, PollRTime, delayUs,
+                         nullptr) == PollSuccess);
 }
 
 void Retry(int64_t delayUs, MsgList messages) {
     if (retriesLeft > 0 && theCurrentVM != nullptr && theCurrentVM->runState != VM_STOPPED) {
         retriesLeft--;
+        ticket.Answer([] {});
         Schedule(delayUs);
         return;
     }
@@ -161,13 +180,7 @@ void SuspendDone(void*, int error) {
     Complete(HOTPLUG_FAILED, std::move(messages));
 }
 
-bool StartOperation(MsgList* messages) {
-    if (SnapshotQEV_IsConsolidating()) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.devices.hotplug.cannotStartCommit)Snapshot consolidate is in "
-                       "progress.");
-        return false;
-    }
+bool StartOperation() {
     if (ConfigDB_GetBool(false, "hotplug.fsr")) {
         state = State::HandingOver;
         if (FSR_Start(HandOverDone, nullptr)) {
@@ -183,22 +196,54 @@ bool StartOperation(MsgList* messages) {
     return false;
 }
 
-void Start(void*) {
-    MsgList messages;
-    if (!StartOperation(&messages)) {
+void Begin(OperationTicket granted) {
+    ticket = std::move(granted);
+    if (!StartOperation()) {
         Log("HotPlug: Unable to initiate hot-plug operation...\n");
-        MsgList_Append(&messages,
-                       "@&!*@*@(msg.devices.hotplug.cannotStart)Hot plug operation failed to "
-                       "start.");
-        Retry(2 * kSecondUs, std::move(messages));
+        Retry(2 * kSecondUs,
+              MsgList_Create("@&!*@*@(msg.devices.hotplug.cannotStart)Hot plug operation failed to "
+                             "start."));
     }
+}
+
+// The next power-on finds what the configuration has, unless a client is to hear of a failure.
+void EndUnanswered(OperationEnd why) {
+    ticket.Answer([] {});
+    if (why == OperationEnd::Refused) {
+        Complete(HOTPLUG_FAILED, Devices_TakeMessages());
+    } else if (batchDone != nullptr) {
+        Complete(HOTPLUG_FAILED, EarlyPowerOff());
+    } else {
+        Complete(HOTPLUG_DONE, {});
+    }
+}
+
+void Start(void*) {
+    Operations_Request({.operation = Operation::HotAdd,
+                        .begin = Begin,
+                        .unanswered = EndUnanswered,
+                        .spansRestart = true});
 }
 
 // --- The module's device ---
 
+std::vector<Action> TakeActions(bool Action::*kind) {
+    std::vector<Action> taken;
+    std::vector<Action> others;
+    for (Action& action : std::exchange(actions, {})) {
+        (action.*kind ? taken : others).push_back(std::move(action));
+    }
+    actions = std::move(others);
+    return taken;
+}
+
+// Later ones are still to be carried out.
 void CompleteAfterPowerOn(void*) {
-    if (!actions.empty()) {
-        Complete(HOTPLUG_DONE, {});
+    std::vector<Action> carriedOut = TakeActions(&Action::carriedOut);
+    if (!carriedOut.empty() || ticket) {
+        const State next = state;
+        CompleteActions(std::move(carriedOut), HOTPLUG_DONE, {});
+        state = next;
     }
 }
 
@@ -206,11 +251,11 @@ void PowerOff(Device* device) {
     const bool inBatch = std::exchange(batchMode, HOTPLUG_BATCH_NONE) != HOTPLUG_BATCH_NONE;
     if (!actions.empty()) {
         if (inBatch) {
-            Complete(HOTPLUG_FAILED,
-                     MsgList_Create("@&!*@*@(msg.devices.hotplug.earlyPowerOff)The virtual machine "
-                                    "powered off during a hot plug operation."));
+            Complete(HOTPLUG_FAILED, EarlyPowerOff());
         } else if (AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER) {
             Complete(HOTPLUG_DONE, {});
+        } else if (!theCurrentVM->restartPending) {
+            EndUnanswered(OperationEnd::PoweredOff);
         }
     }
     Device_DefaultPowerOff(device);
@@ -251,7 +296,10 @@ constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
     // Called on a virtual CPU's thread.
     .postPowerOn =
-        [](Device*) { Poll_CallbackRTime(CompleteAfterPowerOn, nullptr, 0, false, nullptr); },
+        [](Device*) {
+            VERIFY(Poll_Callback(kClasses, PollFlagRemoveAtPowerOff, CompleteAfterPowerOn, nullptr,
+                                 PollRTime, 0, nullptr) == PollSuccess);
+        },
 };
 
 // --- Requests ---
@@ -316,6 +364,13 @@ void HotAddDone(void* data, int status) {
     WriteAndPublishConfig();
 }
 
+void AppendTooMany(const AdapterClass& row, MsgList* messages) {
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.devicePowerOn.hotAddAdapter.tooMany)The virtual machine can have "
+                   "%d devices of the kind \"%s\".\n",
+                   row.maxInstances, row.name);
+}
+
 // True when there is nothing left to do, or the adapter has been queued.
 bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, MsgList* messages) {
     const AdapterInstance adapter = Devices_DescribeAdapter(row, number, settings);
@@ -331,6 +386,7 @@ bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, Ms
     }
     if (count >= row.maxInstances) {
         Warning("Devices: Cannot add more than %d %s adapters.\n", row.maxInstances, row.name);
+        AppendTooMany(row, messages);
         return false;
     }
     // The resumed machine couldn't power on with such an adapter.
@@ -341,6 +397,15 @@ bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, Ms
                        "@&!*@*@(msg.devicePowerOn.invalidDT)The device type \"%s\" specified for "
                        "\"%s\" is not supported by %s %s.\n",
                        type.c_str(), name, ProductState_GetName(), ProductState_GetVersion());
+        return false;
+    }
+    // The resumed machine would leave it out.
+    if ((adapter.type != nullptr ? adapter.type->functions : row.functions) == nullptr) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotAddAdapter.notBuilt)%s has no device of the "
+                       "type \"%s\".\n",
+                       ProductState_GetName(),
+                       adapter.type != nullptr ? adapter.type->name : row.name);
         return false;
     }
     if (adapter.NeedsSlot()) {
@@ -394,6 +459,10 @@ int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgL
     if (known ? Devices_IsInstancePresent(row->name, number)
               : ConfigDB_GetBool(false, "%s.present", name)) {
         Warning("Devices: Cannot add %s: device is already present.\n", name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotAddDo.present)The virtual machine has the "
+                       "device '%s' already.\n",
+                       name);
         return HOTPLUG_FAILED;
     }
     if (!known) {
@@ -406,6 +475,7 @@ int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgL
     }
     if (number >= row->maxInstances) {
         Warning("Devices: Cannot add adapter %s: too many instances\n", name);
+        AppendTooMany(*row, messages);
         return HOTPLUG_INVALID;
     }
     // Only now that the name is an adapter's: others are prefixes of the machine's own settings.
@@ -453,6 +523,10 @@ int HotRemove(const std::string& deviceName, MsgList* messages) {
     int number;
     if (!Devices_ParseAdapterName(deviceName, &row, &number) || number >= row->maxInstances) {
         Warning("Devices: Cannot remove unknown device %s\n", name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveDo.badDevice)'%s' can't be removed "
+                       "while the virtual machine is powered on.\n",
+                       name);
         return HOTPLUG_UNKNOWN_DEVICE;
     }
     if (number < row->fixedCount) {
@@ -464,6 +538,10 @@ int HotRemove(const std::string& deviceName, MsgList* messages) {
     }
     Device* device = FindAdapter(*row, deviceName);
     if (device == nullptr) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveAdapter.absent)The virtual machine has "
+                       "no device '%s'.\n",
+                       name);
         return HOTPLUG_FAILED;
     }
     if (!PCI_SendHotPlugEvent(false, device)) {
@@ -476,10 +554,20 @@ int HotRemove(const std::string& deviceName, MsgList* messages) {
     return HOTPLUG_DONE;
 }
 
+// For the reason that is pending.
+void Refuse(const std::string& name, bool add, HotPlugDoneFn done, void* data) {
+    Request request(name, add, done, data);
+    *request.Messages() = Devices_TakeMessages();
+    request.Answer(HOTPLUG_BUSY);
+}
+
 }  // namespace
 
 void HotPlug_PowerOn() {
     state = State::Idle;
+    for (Action& action : actions) {
+        action.carriedOut = true;
+    }
     auto* device = new Device("DevicesPowerOn", &kDeviceOps);
     device->checkpointOps = &kCheckpointOps;
     Device_Register(device);
@@ -487,6 +575,9 @@ void HotPlug_PowerOn() {
 
 void Devices_HotAdd(const std::string& name, DictionaryPtr settings, bool clean, HotPlugDoneFn done,
                     void* data) {
+    if (Operations_IsRefused(Operation::HotAdd)) {
+        return Refuse(name, true, done, data);
+    }
     FTConfigDevice disk;
     if (FTConfig_ParseDeviceName(name, &disk)) {
         Disk_HotAdd(IsIde(disk), disk.prefix, disk.bus, disk.unit, std::move(settings), clean, done,
@@ -504,6 +595,9 @@ void Devices_HotAdd(const std::string& name, DictionaryPtr settings, bool clean,
 }
 
 void Devices_HotRemove(const std::string& name, HotPlugDoneFn done, void* data) {
+    if (Operations_IsRefused(Operation::HotAdd)) {
+        return Refuse(name, false, done, data);
+    }
     FTConfigDevice disk;
     if (FTConfig_ParseDeviceName(name, &disk)) {
         Disk_HotRemove(IsIde(disk), disk.prefix, disk.bus, disk.unit, done, data);
@@ -520,7 +614,7 @@ void Devices_HotRemove(const std::string& name, HotPlugDoneFn done, void* data) 
 void Devices_QueueHotPlugAction(const std::string& name, bool add, HotPlugActionDoneFn done,
                                 void* data) {
     const char* kind = add ? "add" : "removal";
-    Action action{name, add, done, data};
+    Action action{name, add, done, data, outsideBatch == 0 && batchMode != HOTPLUG_BATCH_NONE};
     if (batchMode != HOTPLUG_BATCH_NONE) {
         actions.push_back(std::move(action));
         Log("HotPlug: Queued %s %s.\n", name.c_str(), kind);
@@ -588,9 +682,15 @@ void Devices_HotPlugCommitBatch(bool commit, HotPlugDoneFn done, void* data) {
     } else if (actions.empty()) {
         done(data, HOTPLUG_DONE, {});
     } else if (!commit) {
-        Complete(
-            HOTPLUG_ROLLED_BACK,
-            MsgList_Create("@&!*@*@(msg.devices.hotplug.aborted)Hot plug request rolled back."));
+        if (std::vector<Action> own = TakeActions(&Action::inBatch); !own.empty()) {
+            CompleteActions(std::move(own), HOTPLUG_ROLLED_BACK,
+                            MsgList_Create("@&!*@*@(msg.devices.hotplug.aborted)Hot plug request "
+                                           "rolled back."));
+        }
+        if (!actions.empty()) {
+            retriesLeft = kRetries;
+            Schedule(0);
+        }
         done(data, HOTPLUG_DONE, {});
     } else {
         batchDone = done;
@@ -600,6 +700,9 @@ void Devices_HotPlugCommitBatch(bool commit, HotPlugDoneFn done, void* data) {
         Start(nullptr);
     }
 }
+
+HotPlugOutsideBatch::HotPlugOutsideBatch() { outsideBatch++; }
+HotPlugOutsideBatch::~HotPlugOutsideBatch() { outsideBatch--; }
 
 bool Devices_IsBatchSuspend(const void* data) {
     return batchDone != nullptr && batchData == data && state == State::Suspending;

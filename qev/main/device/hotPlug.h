@@ -67,5 +67,14 @@ enum HotPlugBatchMode : int {
 // HOTPLUG_DONE, HOTPLUG_INVALID or HOTPLUG_BUSY.
 [[nodiscard]] int Devices_HotPlugBeginBatch(int mode);
 void Devices_HotPlugCommitBatch(bool commit, HotPlugDoneFn done, void* data);
+// What is asked for while one lives doesn't belong to the open batch, which is another client's: it
+// is carried out when the batch has ended, and stays when that is rolled back.
+class HotPlugOutsideBatch {
+  public:
+    HotPlugOutsideBatch();
+    ~HotPlugOutsideBatch();
+    HotPlugOutsideBatch(const HotPlugOutsideBatch&) = delete;
+    HotPlugOutsideBatch& operator=(const HotPlugOutsideBatch&) = delete;
+};
 // Whether the suspend under way belongs to the committed batch with this client data.
 bool Devices_IsBatchSuspend(const void* data);

@@ -182,6 +182,7 @@ TEST_F(RemoteClients, HearWhatIsWrong) {
         {Encode(1, 0, "x"), 7},
         {Encode(2, 0, ""), 8},
         {Encode(3, 0, "x"), 8},
+        {Encode(3, 0, "").replace(16, 4, {0, 0, 0, 1}), 8},  // before 16 MiB have come
         {Encode(3, 0, "").replace(16, 4, "\xFF\xFF\xFF\xFF"), 7},
         {Encode(5, 0, std::string(285, 'x')), 7},
         {Connect("floppy0") + Connect("floppy0"), 8},

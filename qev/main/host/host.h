@@ -14,6 +14,9 @@ struct HostRecord : Device {
     explicit HostRecord(int fd);
 
     const int backingFd;  // the file behind the process's shared memory; borrowed
+    // While that file's volume is full:
+    bool holdsGuest = false;
+    int64_t repeatUs;  // until it is looked at again
 };
 
 // The frequency of the time-stamp counter. Computed once; 0, with a message to the user, when there

@@ -41,6 +41,7 @@ bool directoryFails;
 int clockRateError;
 
 PollCallbackFn spaceCheck;
+std::vector<int64_t> checkDelaysS;
 std::vector<uint64_t> freeBlocks;  // what the disk says, the last first; none: it fails
 
 cpu_set_t affinity;
@@ -85,8 +86,11 @@ int VMMon_SetHostClockRate(unsigned) {
     errno = clockRateError;
     return -1;
 }
-PollStatus Poll_CallbackRTime(PollCallbackFn fn, void*, int64_t, bool, MXUserRecLock*) {
+PollStatus Poll_Callback(PollClassMask classes, uint32_t, PollCallbackFn fn, void*,
+                         PollCallbackType, int64_t delayUs, MXUserRecLock*) {
+    EXPECT_TRUE((classes & PollMaskPaused) != 0);
     spaceCheck = fn;
+    checkDelaysS.push_back(delayUs / 1'000'000);
     return PollSuccess;
 }
 extern "C" int fstatfs(int, struct statfs* status) noexcept {
@@ -135,7 +139,6 @@ class Host : public testing::Test {
         callbacks.question = [](std::span<const std::string>, unsigned, const char* id,
                                 const std::string&) {
             messages.push_back(id);
-            freeBlocks.push_back(2);
             return answer;
         };
         callbacks.hint = [](MsgHintType, const char* id, const std::string&) {
@@ -190,17 +193,21 @@ TEST_F(Host, RefusesOldKernels) {
     }
 }
 
+// Each time once: the main thread has more to do. The guest is paused until there is room.
 TEST_F(Host, AsksForRoomOnAFullDisk) {
     VM vm;
     theCurrentVM = &vm;
     ASSERT_TRUE(PowerOnModule("Mem"));
+    checkDelaysS.clear();
     ASSERT_TRUE(PowerOnModule("Host"));
-    spaceCheck(&vm);
-    freeBlocks = {1};
-    spaceCheck(&vm);
-    spaceCheck(&vm);
-    EXPECT_THAT(messages, ElementsAre("msg.hostPosix.tempstatfail", "msg.hostPosix.tempfull",
+    freeBlocks = {2, 1, 0, 2};
+    for (const int stopCount : {0, 1, 1, 0, 1}) {
+        spaceCheck(&vm);
+        EXPECT_EQ(vm.stopCount, stopCount);
+    }
+    EXPECT_THAT(messages, ElementsAre("msg.hostPosix.tempfull", "msg.hostPosix.tempfull",
                                       "msg.hostPosix.tempstatfail"));
+    EXPECT_THAT(checkDelaysS, ElementsAre(10, 10, 1, 2, 10, 1));
     answer = 1;
     EXPECT_DEATH(spaceCheck(&vm), "User-requested abort");
     DevicesPowerOffAll();

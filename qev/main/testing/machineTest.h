@@ -105,6 +105,10 @@ bool Poll_CallbackRemoveRTime(PollCallbackFn callback, void* data, bool) {
                return timer.callback == callback && timer.data == data;
            }) != 0;
 }
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}
 PollStatus Poll_Callback(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
                          PollCallbackType, int64_t delayUs, MXUserRecLock* lock) {
     return Poll_CallbackRTime(callback, data, delayUs, false, lock);

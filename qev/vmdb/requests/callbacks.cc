@@ -1,9 +1,12 @@
 #include "qev/vmdb/requests/callbacks.h"
 
+#include <utility>
+
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/main/qev.h"
+#include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -82,6 +85,7 @@ constexpr CallbackRow kOutOfBand[] = {
     {"/db/connection", VMDB_CB_SUBTREE, QEVVmdbCbDbConnection},
     {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
     {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
+    {"qev/execState/new", VMDB_CB_UPDATES, QEVVmdbCbExecStateOvertakes},
     {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
@@ -131,6 +135,22 @@ VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {
     return VMDB_SUCCESS;
 }
 
+void QEVVmdbCbPoweredOff(void*, std::span<const VmdbUpdate> updates) {
+    QEVVmdb_ForEachCommand(updates, [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_BAD_STATE; });
+}
+
+// While the machine is off, the commands for its devices are refused. All else waits for it.
+VmdbError ServeWithoutMachine(VmdbCtx* context, bool serve) {
+    for (const CallbackRow& row : kMain) {
+        if (std::string_view(row.path).ends_with("/##/op")) {
+            VMDB_TRY(serve
+                         ? Vmdb_RegisterCallback(context, row.path, row.flags, QEVVmdbCbPoweredOff)
+                         : Vmdb_UnregisterCallback(context, row.path, QEVVmdbCbPoweredOff));
+        }
+    }
+    return VMDB_SUCCESS;
+}
+
 // A configuration that a client asked for while the machine was off is taken over now: writing the
 // request's path anew makes it a fresh one.
 void RenewCfgRequest(VmdbCtx* context) {
@@ -144,10 +164,17 @@ void RenewCfgRequest(VmdbCtx* context) {
     }
 }
 
+bool heldForRestart = false;
+
 bool QEVVmdbRegisterCallbacksPowerOn() {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
     QEVVmdbForgetStun();
+    if (std::exchange(heldForRestart, false)) {
+        Vmdb_HoldCallbacks(context, VmdbHold::Release);
+        return true;
+    }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
+    QEVVmdb_Require(__func__, ServeWithoutMachine(context, false));
     QEVVmdb_Require(__func__, Register(context, kMain));
     RenewCfgRequest(context);
     return true;
@@ -155,16 +182,25 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
 
 void QEVVmdbRegisterCallbacksPowerOff(Device*) {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
+    if (theCurrentVM->restartPending) {  // what clients write meanwhile waits for the next machine
+        heldForRestart = true;
+        Vmdb_HoldCallbacks(context, VmdbHold::Hold);
+        return QEVVmdbSettleHotPlug();
+    }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
     for (const CallbackRow& row : kMain) {
         QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler));
     }
+    QEVVmdb_Require(__func__, ServeWithoutMachine(context, true));
     QEVVmdbSettleHotPlug();
 }
 
 }  // namespace
 
-VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) { return Register(context, kEarly); }
+VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) {
+    VMDB_TRY(Register(context, kEarly));
+    return ServeWithoutMachine(context, true);
+}
 VmdbError QEVVmdbCb_RegisterOBCallbacks(VmdbCtx* context) { return Register(context, kOutOfBand); }
 
 POWERON_ROW(178, "QEVVmdbRegisterCallbacks", QEVVmdbRegisterCallbacksPowerOn,

@@ -10,6 +10,7 @@
 
 // ---- For the life of the process ---------------------------------------------------------------
 
+void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevUpgradeJob(void*, std::span<const VmdbUpdate> updates);
 

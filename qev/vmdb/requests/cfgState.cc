@@ -26,6 +26,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/connections.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -305,6 +306,10 @@ std::vector<HotPlugActions> plannedActions;
 
 void Run(const HotPlugActions& actions) {
     const bool inBatch = Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN) == HOTPLUG_DONE;
+    std::optional<HotPlugOutsideBatch> outside;
+    if (!inBatch) {
+        outside.emplace();
+    }
     if (actions.numVCPUs) {
         VCPUHotPlug_Request(*actions.numVCPUs, QEVVmdbCPUHotPlugDone, nullptr);
     }
@@ -573,6 +578,7 @@ void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates) {
     std::string request;
     const std::unique_ptr<VmdbCtx> context = QEVVmdbBeginBusyOpFromVmdbUpdate(updates, &request);
     if (context != nullptr) {
+        const VUIClientRequest asker;
         const VmdbError error =
             LoggedSetCfgState(__func__, context.get(), request, request + "param/");
         if (error < 0 && Msg_HasPending()) {

@@ -16,6 +16,7 @@
 #include "qev/main/config/upgrade.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/vmdb/requests/callbacks.h"
@@ -185,7 +186,7 @@ Progress Suspend(const ExecRequest& request) {
     if (IsSoft(request) && request.guestCan && QEV_SoftSuspend(QEVVmdbSoftOpDone, nullptr)) {
         return Progress::SoftStarted;
     }
-    Checkpoint_SuspendAfterLazy(nullptr, nullptr, QEVVmdbSuspendDone, nullptr);
+    Checkpoint_Suspend(0, QEVVmdbSuspendDone, nullptr);
     return Progress::Open;
 }
 
@@ -266,6 +267,40 @@ void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates) {
         case Progress::Refused:
             (void)QEVVmdbEndBusyOp(request.path, VMDB_ERROR, false);
             break;
+    }
+}
+
+// The request is carried out by the callback above, in its turn. But the main loop may wait for the
+// user or for a stun, and one before it for a guest that doesn't answer: a power-off and a suspend
+// don't wait for those. They get their outcome when they have had their turn.
+void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates) {
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    if (context == nullptr || updates.empty() || updates.front().action != VmdbAction::Set ||
+        theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+        return;
+    }
+    const VmdbUpdate& update = updates.front();
+    const std::optional<std::string> path =
+        VmdbUtil_JoinPath(update.path, update.value.value_or(""));
+    ExecRequest request;
+    if (!path || Vmdb_SetCurrentPath(context.get(), *path) < 0 ||
+        ReadRequest(context.get(), &request) < 0 || request.reset || request.lockOut) {
+        return;
+    }
+    const std::optional<std::string> busy = QEVVmdb_GetBusyRequest();
+    const bool overtakes = busy && *busy != *path;
+    if (request.wanted == "poweredOff") {
+        const bool isHard = !IsSoft(request) || !request.guestCan;
+        VUI_EndQuestions(isHard ? VUIEnd::PowerOff : VUIEnd::Suspend);
+        if (isHard && (overtakes || Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE)) {
+            SnapshotQEV_SetPowerOffActionEnabled(request.powerOffAction);
+            QEVRequestPowerOff();
+        }
+    } else if (request.wanted == "suspended") {
+        VUI_EndQuestions(VUIEnd::Suspend);
+        if (overtakes) {
+            Checkpoint_Suspend(0, nullptr, nullptr);
+        }
     }
 }
 

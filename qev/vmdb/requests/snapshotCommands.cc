@@ -125,6 +125,11 @@ VmdbError Take(VmdbCtx* context, const QEVVmdbCommand& command) {
                  (saveAllocMaps ? uint32_t{SNAPSHOT_QEV_SAVE_ALLOC_MAPS} : 0),
         .done = TakeDone,
         .started = SnapshotTaken,
+        .isWanted =
+            [](void* data) {
+                std::string name;
+                return FindCommand(*static_cast<std::string*>(data), &name) != nullptr;
+            },
         .data = new std::string(command.Element()),
     });
     return VMDB_SUCCESS;

@@ -75,6 +75,7 @@ class PIT {
     uint64_t ElapsedNs(unsigned number, uint64_t nowNs) const;
     uint16_t CountOf(unsigned number, uint64_t nowNs) const;
     bool OutputOf(unsigned number, uint64_t nowNs) const;
+    bool ShowSpeakerOutput(uint64_t nowNs);
     void Start(unsigned number, uint64_t nowNs);
     void SetGate(unsigned number, bool on, uint64_t nowNs);
     void LatchCount(unsigned number, uint64_t nowNs);
@@ -85,6 +86,7 @@ class PIT {
 
     kvm_pit_state2 state_ = {};
     uint64_t heldNs_[kCounters] = {};  // what had elapsed when the gate stopped the counter
+    bool isEndShown_ = false;          // port 0x61 has been asked since the speaker's count ended
     TickSchedule ticks_;
 };
 

@@ -45,5 +45,31 @@ TEST(TickSchedule, TheLastTickIsNotEarly) {
     EXPECT_EQ(kNever, schedule.DueNs());
 }
 
+// Linux counts its time-stamp counter until 10 ms have ended, and reads it after each "not yet".
+TEST(PIT, AGuestThatIsHeldWhileItMeasuresSeesTheGap) {
+    constexpr uint64_t kMs = 1'000'000;
+    constexpr uint64_t kStepNs = 2000;
+    constexpr uint16_t kTicks = 11'932;
+    PIT pit;
+    uint64_t nowNs = 50 * kMs;
+    for (const uint64_t heldNs : {uint64_t{0}, 20 * kMs, uint64_t{0}}) {
+        pit.Out(0x61, 1, nowNs);
+        pit.Out(0x43, 0xB0, nowNs);
+        pit.Out(0x42, kTicks & 0xFF, nowNs);
+        pit.Out(0x42, kTicks >> 8, nowNs);
+        const uint64_t startNs = nowNs;
+        uint64_t lastNs = nowNs;
+        uint64_t longestNs = 0;
+        while ((pit.In(0x61, nowNs) & 0x20) == 0) {
+            longestNs = std::max(longestNs, nowNs - lastNs);
+            lastNs = nowNs;
+            nowNs += nowNs - startNs == 5 * kMs ? kStepNs + heldNs : kStepNs;
+        }
+        EXPECT_NEAR(lastNs - startNs, std::max(10 * kMs, 5 * kMs + heldNs), 2 * kStepNs);
+        EXPECT_EQ(longestNs, kStepNs + heldNs);
+        EXPECT_NE(pit.In(0x61, nowNs) & 0x20, 0);
+    }
+}
+
 }  // namespace
 }  // namespace soft

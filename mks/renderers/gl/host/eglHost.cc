@@ -105,8 +105,11 @@ void Stop() {
 EGLDisplay OpenDisplay() {
     EGLint major = 0, minor = 0;
     if (XServer_Ask(nullptr, XServerOwner::Anybody) != XServerState::Silent) {
+        const XServerWatch watch = XServer_WatchOpening(nullptr);
         const EGLDisplay byDefault = _vmeglGetDisplay(EGL_DEFAULT_DISPLAY);
-        if (_vmeglInitialize(byDefault, &major, &minor)) {
+        const bool isOpen = _vmeglInitialize(byDefault, &major, &minor);
+        XServer_Unwatch(watch);
+        if (isOpen) {
             return byDefault;
         }
     }

@@ -132,7 +132,11 @@ uint16_t GetFlags(const Shim3DDrawState& state, bool isPolyline) {
     const bool isPoint =
         topology == GL_POINTS || (IsTriangle(topology) && fixed.fillMode == kFillPoint);
     // GL draws lines itself in a compatibility context, else a geometry stage does.
-    const bool emulatesLines = isLine && mks.config.glCadLines && !glManager.compatibilityProfile;
+    // Stream output takes what the guest's own stages write: without them, shapes are plain.
+    const auto* const output = static_cast<const GLStreamOutput*>(state.streamOutput);
+    const bool isCaptured = output && !output->entries.empty();
+    const bool emulatesLines =
+        isLine && mks.config.glCadLines && !glManager.compatibilityProfile && !isCaptured;
     uint32_t flags = 0;
     const auto set = [&](bool condition, GLSLKeyFlags flag) {
         flags |= condition ? uint32_t{flag} : 0;
@@ -150,10 +154,11 @@ uint16_t GetFlags(const Shim3DDrawState& state, bool isPolyline) {
             (!fixed.multisampleEnable || !HasMultisampledTarget(state)),
         GLSL_KEY_ALPHA_TEST);
     set(isPolyline, GLSL_KEY_POLYLINE);
-    set(isLine && fixed.shadeMode == kFlat && glManager.quirks.buggyProvokingVertexLines,
+    set(isLine && fixed.shadeMode == kFlat && glManager.quirks.buggyProvokingVertexLines &&
+            !isCaptured,
         GLSL_KEY_PROVOKING_LINES);
     set(blend && blend->IsDualSource(), GLSL_KEY_DUAL_SOURCE);
-    const bool makesSprites = isPoint && mks.config.glEmulatePointSprite &&
+    const bool makesSprites = isPoint && mks.config.glEmulatePointSprite && !isCaptured &&
                               (fixed.pointSpriteEnable || fixed.pointSize > 1.0F);
     set(makesSprites && topology == GL_POINTS, GLSL_KEY_SPRITES_FROM_POINTS);
     set(makesSprites && topology != GL_POINTS, GLSL_KEY_SPRITES_FROM_TRIANGLES);

@@ -1347,6 +1347,10 @@ void Translation::Run(VMGIReader* reader) {
         for (uint32_t i = 0; i < temps_; i++) {
             stage_.body += "R[" + Number(i) + "] = vec4(0.0);\n";
         }
+        // A program may write some components only, and the pixel shader sample with all.
+        if (stage_.kind != VMGI_PROGRAM_PIXEL && !stage_.signature.outputs.empty()) {
+            stage_.body += "for (int i = 0; i < O.length(); i++) O[i] = vec4(0.0);\n";
+        }
     }
     stage_.body += body_;
 }

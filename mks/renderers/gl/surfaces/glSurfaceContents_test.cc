@@ -186,6 +186,70 @@ TEST_P(GLSurfaceContentsTest, SamplesAreAveragedAsLight) {
     }
 }
 
+// Scaled pictures keep their brightness, whichever side has sRGB colours.
+TEST_P(GLSurfaceContentsTest, ScaledPicturesKeepTheirBrightness) {
+    constexpr uint32_t kEncode = 2, kFromExtendedRange = 4;
+    constexpr uint64_t kGray = 0xFF808080FF808080;
+    constexpr uint64_t kQuarterLight = 0x3C00340034003400;  // half-floats
+    constexpr uint64_t kExtendedGray = 0xE7F9FE7FE7F9FE7F;  // 639 is a half
+    const uint32_t encoded = vmGL_EXT_texture_sRGB_decode.present ? 137 : 64;
+    const struct {
+        uint32_t from, to;
+        uint64_t texels;
+        uint32_t mode, wanted;
+    } kCases[] = {
+        {SVGA3D_B8G8R8A8_UNORM_SRGB, SVGA3D_X8R8G8B8, kGray, 0, 128},
+        {SVGA3D_B8G8R8A8_UNORM_SRGB, SVGA3D_A8R8G8B8, kGray, 1, 128},
+        {SVGA3D_B8G8R8A8_UNORM_SRGB, SVGA3D_B8G8R8A8_UNORM, kGray, 1, 128},
+        {SVGA3D_B8G8R8A8_UNORM_SRGB, SVGA3D_B8G8R8X8_UNORM_SRGB, kGray, 1, 128},
+        {SVGA3D_A8R8G8B8, SVGA3D_X8R8G8B8, kGray, 1, 128},
+        {SVGA3D_R16G16B16A16_FLOAT, SVGA3D_X8R8G8B8, kQuarterLight, 0, 64},
+        {SVGA3D_R16G16B16A16_FLOAT, SVGA3D_X8R8G8B8, kQuarterLight, kEncode, encoded},
+        {SVGA3D_R10G10B10_XR_BIAS_A2_UNORM, SVGA3D_X8R8G8B8, kExtendedGray, kFromExtendedRange,
+         128},
+    };
+    for (const auto& [from, to, texels, mode, wanted] : kCases) {
+        const uint32_t source = Define(from, 1), destination = Define(to, 1);
+        MKSRenderImageMap map;
+        Ops().MapImage({source, 0, 0}, MKS_MAP_WRITE, &map);
+        for (uint32_t i = 0; i < map.slicePitch; i += sizeof texels) {
+            memcpy(map.data + i, &texels, sizeof texels);
+        }
+        Ops().UnmapImage(&map);
+        Ops().DXPresentBlt({source, 0, 0}, {destination, 0, 0}, {0, 0, 0, kSize, kSize, 1},
+                           {0, 0, 0, kSize / 2, kSize / 2, 1}, mode);
+        EXPECT_NEAR(Read({destination, 0, 0}, kSize * 4, kSize)[0], wanted, 1)
+            << SVGA3dFormat_Name(from) << " to " << SVGA3dFormat_Name(to) << ", mode " << mode;
+    }
+}
+
+TEST_P(GLSurfaceContentsTest, OnlyViewsInSRGBAreDecoded) {
+    const uint32_t half = std::bit_cast<uint32_t>(0.5F);
+    state_.stages[1].shaderId = DefineShader(
+        1, SM4Stream(SM4_PS_4_0,
+                     {SM4Instr(SM4_OP_DCL_SAMPLER, {SM4Plain(SM4_OPERAND_SAMPLER), 0}),
+                      SM4Instr(SM4_OP_DCL_RESOURCE, {SM4Plain(SM4_OPERAND_RESOURCE), 0, 0x5555}, 3),
+                      SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                      SM4Instr(SM4_OP_SAMPLE,
+                               {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, half, half, half, half,
+                                SM4Src(SM4_OPERAND_RESOURCE), 0, SM4Plain(SM4_OPERAND_SAMPLER), 0}),
+                      SM4Instr(SM4_OP_RET)}));
+    state_.stages[1].samplerIds[0] = Ops().DXDefineSamplerState(
+        {.filter = 0x15, .addressU = 3, .addressV = 3, .addressW = 3, .maxLOD = 9});
+    const bool canDecode = vmGL_EXT_texture_sRGB_decode.present;
+    for (const auto& [format, wanted] : {std::pair{SVGA3D_X8R8G8B8, 128},
+                                         {SVGA3D_A8R8G8B8, 128},
+                                         {SVGA3D_B8G8R8A8_UNORM, 128},
+                                         {SVGA3D_B8G8R8A8_UNORM_SRGB, canDecode ? 55 : 128}}) {
+        const uint32_t texture = Define(format, 1);
+        Ops().FillRect({texture, 0, 0}, 0xFF808080, {0, 0, kSize, kSize});
+        state_.stages[1].shaderResourceViewIds[0] =
+            Ops().DXDefineShaderResourceView(texture, format, 3, {0, 0, 1, 1});
+        Draw();
+        EXPECT_NEAR(Pixel(3, 3) & 0xFF, wanted, 1) << SVGA3dFormat_Name(format);
+    }
+}
+
 // Two pixels share red and blue, also where a level has only one of them.
 TEST_P(GLSurfaceContentsTest, PairsHaveTheirColorsAtAnyWidth) {
     constexpr uint32_t kWidth = 6, kMips = 3;

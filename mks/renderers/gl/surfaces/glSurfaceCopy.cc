@@ -117,10 +117,14 @@ bool DrawBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst, const MKSRen
         return false;
     }
     const Svga3dExtent srcExtent = src.Extent(), dstExtent = dst.Extent();
-    const bool isRaw = (mode & GL_BLIT_RAW) != 0;
     const bool isSmooth = (mode & GL_BLIT_SMOOTH) && !IsYUV(src.surface->format);
-    const uint32_t flags =
-        !isRaw && GLFormat_IsSRGB(dst.surface->format) ? uint32_t{GL_QUAD_ENCODE_SRGB} : 0;
+    // Colours that are decoded have to be encoded again, which GL does where it stores them as
+    // sRGB.
+    const bool isDecoded = !(mode & GL_BLIT_RAW) && GLFormat_IsSRGB(src.surface->format) &&
+                           (GLFormat_IsSRGB(dst.surface->format) || dst.surface->gl.srgbStorage);
+    const bool isEncoded = isDecoded || (mode & GL_BLIT_ENCODE) ||
+                           (!(mode & GL_BLIT_RAW) && GLFormat_IsSRGB(dst.surface->format));
+    const uint32_t flags = isEncoded ? uint32_t{GL_QUAD_ENCODE_SRGB} : 0;
     for (uint32_t i = 0; i < dstBox.depth; i++) {
         const uint32_t slice = dst.surface->IsVolume() ? dstBox.z + i : dst.face;
         const float z = (static_cast<float>(i) + 0.5F) * static_cast<float>(srcBox.depth) /
@@ -128,8 +132,7 @@ bool DrawBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst, const MKSRen
         if (!GLFBO_BindImage(dst, slice, GL_DRAW_FRAMEBUFFER)) {
             return false;
         }
-        const GLSourceBinding binding(src, 0, isSmooth,
-                                      !isRaw && GLFormat_IsSRGB(src.surface->format));
+        const GLSourceBinding binding(src, 0, isSmooth, isDecoded);
         if (!UseSourceProgram(src, srcBox, z, mode)) {
             return false;
         }
@@ -235,7 +238,7 @@ GLSourceBinding::GLSourceBinding(const GLSurfaceImage& image, GLuint unit, bool 
     const GLFixedSampler sampler =
         isSmooth ? (decodesSRGB ? GLFixedSampler::LinearDecoding : GLFixedSampler::Linear)
                  : (decodesSRGB ? GLFixedSampler::NearestDecoding : GLFixedSampler::Nearest);
-    GLSampler_Bind(GLSampler_GetFixed(sampler), unit, target, GLBorder::Color);
+    GLSampler_Bind(GLSampler_GetFixed(sampler), unit, target, 0);
 }
 
 GLSourceBinding::~GLSourceBinding() {
@@ -312,7 +315,8 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
                             srcBox.depth == dstBox.depth;
     const MKSRenderCopyBox copy = {dstBox.x,     dstBox.y, dstBox.z, dstBox.width, dstBox.height,
                                    dstBox.depth, srcBox.x, srcBox.y, srcBox.z};
-    if (isSameSize && from.format == to.format && from.samples == to.samples) {
+    const bool keepsColors = !(mode & (GL_BLIT_ENCODE | GL_BLIT_XR_BIAS));
+    if (isSameSize && from.format == to.format && from.samples == to.samples && keepsColors) {
         GLSurface_CopyRegion(src, dst, copy);
         return;
     }
@@ -388,7 +392,7 @@ void GLSurfaceTexture_DrawBoxes(GLenum target, std::span<const GLuint> textures,
     for (GLuint unit = 0; unit < textures.size(); unit++) {
         _vmglActiveTexture(GL_TEXTURE0 + unit);
         _vmglBindTexture(target, textures[unit]);
-        GLSampler_Bind(GLSampler_GetFixed(GLFixedSampler::Nearest), unit, target, GLBorder::Color);
+        GLSampler_Bind(GLSampler_GetFixed(GLFixedSampler::Nearest), unit, target, 0);
         _vmglGetTexLevelParameteriv(target, 0, GL_TEXTURE_WIDTH, &width);
         _vmglGetTexLevelParameteriv(target, 0, GL_TEXTURE_HEIGHT, &height);
     }

@@ -14,6 +14,7 @@ enum GLBlitMode : uint32_t {
     GL_BLIT_SMOOTH = 0x1,
     GL_BLIT_RAW = 0x2,      // sRGB colours are taken as they are
     GL_BLIT_XR_BIAS = 0x4,  // the source has the extended range
+    GL_BLIT_ENCODE = 0x8,   // colours become sRGB, whatever the destination's format says
 };
 
 // Copies a box; the sizes may differ. What GL can't do is done in memory, if the sizes are the

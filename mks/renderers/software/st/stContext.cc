@@ -242,7 +242,8 @@ uint32_t st_srgb_format(uint32_t format) {
     return found == std::end(kPartners) ? 0 : found->second;
 }
 
-void st_blit(st_context* context, const st_blit_side& src, const st_blit_side& dst, bool linear) {
+void st_blit(st_context* context, const st_blit_side& src, const st_blit_side& dst,
+             uint32_t flags) {
     SWPPipe* const pipe = context->pipe;
     if (!context->blitter) {
         context->blitter = swPlugin->CreateBlitter(pipe, context->state);
@@ -261,16 +262,18 @@ void st_blit(st_context* context, const st_blit_side& src, const st_blit_side& d
         return;
     }
 
+    const bool isExtended = (flags & ST_BLIT_XR_BIAS) != 0;
+    bool isSampled = IsSRGB(dstDescription) || isExtended;
     // Values that are decoded when they are read must be encoded again.
-    bool isSampled = IsSRGB(dstDescription);
-    if (IsSRGB(srcDescription) && !IsSRGB(dstDescription)) {
-        if (const uint32_t partner = st_srgb_format(dstFormat)) {
-            dstFormat = partner;
-        } else {
-            Log("MKS-SWP: attempt to do implied srgb dst copy with unsupported format %s\n",
-                st_format_name(dstFormat));
-            isSampled = true;
+    const bool isDecoded = IsSRGB(srcDescription);
+    if (!IsSRGB(dstDescription) && (isDecoded || (flags & ST_BLIT_ENCODE) != 0)) {
+        const uint32_t partner = st_srgb_format(dstFormat);
+        if (partner == 0) {
+            Log("MKS-SWP: attempt to do %ssrgb dst copy with unsupported format %s\n",
+                isDecoded ? "implied " : "", st_format_name(dstFormat));
         }
+        dstFormat = partner != 0 ? partner : dstFormat;
+        isSampled |= !isDecoded || partner == 0;
     }
     const SWPResourceDesc& dstDesc = dst.resource->desc;
     if (!pipe->screen->ops->isFormatSupported(pipe->screen, dstFormat, dstDesc.target,
@@ -288,6 +291,7 @@ void st_blit(st_context* context, const st_blit_side& src, const st_blit_side& d
         return;
     }
 
+    const bool linear = (flags & ST_BLIT_SMOOTH) != 0;
     const bool hasFixedChannels = srcDescription && (srcDescription->swizzle[1] == SWP_SWIZZLE_0 ||
                                                      srcDescription->swizzle[2] == SWP_SWIZZLE_0);
     if (isSampled || (!isDepth && srcFormat != SWP_FORMAT_A8 && hasFixedChannels)) {
@@ -303,7 +307,7 @@ void st_blit(st_context* context, const st_blit_side& src, const st_blit_side& d
         if (sampled) {
             swPlugin->BlitPixelsTex(context->blitter, sampled.get(), src.rect.data(),
                                     isCube ? src.layer : 0, surface.get(), dst.rect.data(), linear,
-                                    false);
+                                    isExtended);
         }
         return;
     }

@@ -112,13 +112,20 @@ enum st_clear_buffers : uint32_t { ST_CLEAR_COLOR = 1, ST_CLEAR_DEPTH = 2, ST_CL
 void st_clear(st_context* context, uint32_t buffers, const std::array<float, 4>& color,
               uint32_t stencil, float depth, std::span<const MKSRenderRect> rects);
 
+// The modes of a guest's present.
+enum st_blit_flags : uint32_t {
+    ST_BLIT_SMOOTH = 0x1,
+    ST_BLIT_ENCODE = 0x2,   // colours become sRGB, whatever the destination's format says
+    ST_BLIT_XR_BIAS = 0x4,  // the source has the extended range
+};
+
 struct st_blit_side {
     SWPResource* resource;
     uint32_t level;
     uint32_t layer;
     std::array<int32_t, 4> rect;  // x0, y0, x1, y1
 };
-void st_blit(st_context* context, const st_blit_side& src, const st_blit_side& dst, bool linear);
+void st_blit(st_context* context, const st_blit_side& src, const st_blit_side& dst, uint32_t flags);
 void st_generate_mipmap(st_context* context, const SWPSamplerView& view, uint32_t filter);
 
 // The format whose colours are sRGB; 0 if there is none.

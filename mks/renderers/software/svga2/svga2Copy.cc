@@ -194,7 +194,7 @@ void svga2_surface_copy(const MKSRenderImageId& src, const MKSRenderImageId& dst
                      Rect(box.srcX, box.srcY, box.width, box.height)},
                     {&target, dst.mipLevel, dst.face + box.z + i,
                      Rect(box.x, box.y, box.width, box.height)},
-                    false);
+                    0);
         }
         return;
     }
@@ -245,7 +245,7 @@ void svga2_stretch_blit(const MKSRenderImageId& src, const MKSRenderImageId& dst
                  Rect(srcBox.x, srcBox.y, srcBox.width, srcBox.height)},
                 {&target, dst.mipLevel, dst.face + dstBox.z + i,
                  Rect(dstBox.x, dstBox.y, dstBox.width, dstBox.height)},
-                mode & 1);
+                mode);
     }
 }
 

@@ -1,0 +1,257 @@
+#include "lib/hgfsServer/hgfsRoots.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <limits.h>
+#include <linux/magic.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "lib/file/file.h"
+#include "lib/hgfsServer/hgfsName.h"
+#include "lib/unicode/unicode.h"
+
+namespace {
+
+constexpr int DIRECTORY_FLAGS = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+// The id of a file in a directory, or of the directory itself for "". Nothing for a missing one.
+HgfsFileId GetId(int directory, const std::string& name) {
+    struct stat status;
+    return fstatat(directory, name.c_str(), &status, AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW) == 0
+               ? HgfsFileId{status.st_dev, status.st_ino}
+               : HgfsFileId{};
+}
+
+// Whether the host's file system is somewhere else, or a program, which can stop to answer.
+bool IsRemote(int directory) {
+    struct statfs volume;
+    return fstatfs(directory, &volume) != 0 || volume.f_type == FUSE_SUPER_MAGIC ||
+           File_IsRemote("/proc/self/fd/" + std::to_string(directory));
+}
+
+bool IsSameIgnoringCase(const std::string& a, const std::string& b) {
+    return Unicode_CompareRange(a, 0, -1, b, 0, -1, UnicodeCase::Ignore) == 0;
+}
+
+// Whether there is a link that leads out of what is moved by "..", in a tree that is `depth`
+// directories below that.
+bool HasLinkUp(int directory, const std::string& name, int depth) {
+    constexpr int deepest = 100;  // each needs a descriptor
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(directory, name.c_str(), target, sizeof target);
+    if (length >= 0) {
+        const std::string path = "/" + std::string(target, static_cast<size_t>(length)) + "/";
+        int ups = 0;
+        for (size_t at = 0; (at = path.find("/../", at)) != std::string::npos; at += 3) {
+            ups++;
+        }
+        return ups > std::max(depth - 1, 0) && target[0] != '/';
+    }
+    const Descriptor below(
+        openat(directory, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!below || depth == deepest) {
+        return below || (errno != ENOTDIR && errno != ENOENT);
+    }
+    bool isFound = false;
+    const int error = HgfsName_ReadDirectory(below.Get(), [&](const char* each) {
+        isFound = strcmp(each, ".") != 0 && strcmp(each, "..") != 0 &&
+                  HasLinkUp(below.Get(), each, depth + 1);
+        return !isFound;
+    });
+    return isFound || error != 0;
+}
+
+int Rename(int fromDirectory, const std::string& from, int toDirectory, const std::string& to,
+           bool replaces) {
+    const unsigned flags = replaces ? 0 : RENAME_NOREPLACE;
+    if (renameat2(fromDirectory, from.c_str(), toDirectory, to.c_str(), flags) == 0) {
+        return 0;
+    }
+    if (replaces || (errno != EINVAL && errno != ENOSYS)) {
+        return errno;
+    }
+    // File systems without that flag: the best that can be done is to look first.
+    struct stat status;
+    if (fstatat(toDirectory, to.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) {
+        return EEXIST;
+    }
+    if (errno != ENOENT) {
+        return errno;
+    }
+    return renameat(fromDirectory, from.c_str(), toDirectory, to.c_str()) == 0 ? 0 : errno;
+}
+
+}  // namespace
+
+int HgfsRoots::Load(const std::string& path, Root* root) {
+    const auto step = [&](int directory, const std::string& name, FileWalkKind /*kind*/) {
+        root->way.push_back({GetId(directory, ""), name, GetId(directory, name)});
+        return 0;
+    };
+    FileWalkEnd end;
+    if (const int error = File_WalkPath(AT_FDCWD, path, step, &end); error != 0) {
+        return error;
+    }
+    auto opened = std::make_shared<Descriptor>(
+        openat(end.directory.Get(), end.leaf.c_str(), DIRECTORY_FLAGS | O_NOFOLLOW));
+    if (!*opened) {
+        return errno;
+    }
+    root->id = GetId(opened->Get(), "");
+    root->isRemote = IsRemote(opened->Get());
+    root->directory = std::move(opened);
+    return 0;
+}
+
+std::shared_ptr<const HgfsRoots::Root> HgfsRoots::Find(const std::string& path) const {
+    const ExclLockScope scope(lock_.get());
+    const auto found = roots_.find(path);
+    return found == roots_.end() ? nullptr : found->second;
+}
+
+int HgfsRoots::Open(const std::string& path, HgfsDescriptor* directory) {
+    const std::shared_ptr<const Root> known = Find(path);
+    // Another directory can have taken its place, or been mounted there.
+    struct stat now;
+    if (known != nullptr && stat(path.c_str(), &now) == 0 &&
+        known->id == HgfsFileId{now.st_dev, now.st_ino}) {
+        *directory = known->directory;
+        return 0;
+    }
+    auto root = std::make_shared<Root>();
+    const int error = Load(path, root.get());
+    *directory = root->directory;
+    const ExclLockScope scope(lock_.get());
+    if (error == 0) {
+        roots_[path] = std::move(root);
+    } else {
+        roots_.erase(path);
+    }
+    return error;
+}
+
+void HgfsRoots::KeepOnly(const std::vector<std::string>& paths) {
+    const ExclLockScope scope(lock_.get());
+    std::erase_if(roots_, [&](const auto& each) {
+        return std::find(paths.begin(), paths.end(), each.first) == paths.end();
+    });
+}
+
+std::vector<HgfsRoots::Folder> HgfsRoots::GetFolders(int directory) const {
+    const dev_t device = GetId(directory, "").device;
+    std::vector<Folder> folders;
+    for (const std::string& name : shares_->Names()) {
+        std::optional<HgfsShare> share = shares_->Find(name);
+        if (!share || (share->path.empty() && (config_->flags & HGFS_CONFIG_WHOLE_HOST) == 0)) {
+            continue;
+        }
+        const std::string path = share->path.empty() ? "/" : share->path;
+        std::shared_ptr<const Root> root = Find(path);
+        if (root == nullptr || !root->isRemote || root->id.device == device) {
+            auto now = std::make_shared<Root>();
+            (void)Load(path, now.get());  // its way counts as far as there is one
+            root = std::move(now);
+        }
+        folders.push_back({*std::move(share), std::move(root)});
+    }
+    return folders;
+}
+
+// Whether the way has an entry of this name. The host's file system may take "Data" for "data".
+bool HgfsRoots::Root::LeadsBy(HgfsFileId parent, const std::string& name, HgfsFileId file) const {
+    return std::ranges::any_of(way, [&](const Lookup& lookup) {
+        return lookup.directory == parent &&
+               (lookup.name == name ||
+                (lookup.found == file && IsSameIgnoringCase(lookup.name, name)));
+    });
+}
+
+int HgfsRoots::CheckWay(const std::vector<Folder>& folders, int directory,
+                        const std::string& name) {
+    const HgfsFileId parent = GetId(directory, "");
+    const HgfsFileId file = GetId(directory, name);
+    const bool leads = std::ranges::any_of(
+        folders, [&](const Folder& folder) { return folder.root->LeadsBy(parent, name, file); });
+    return leads ? EACCES : 0;
+}
+
+int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool* isFree) {
+    *isFree = false;
+    Descriptor above;
+    HgfsFileId id = GetId(directory, "");
+    for (HgfsFileId below; id != below;) {
+        for (const Folder& folder : folders) {
+            if (folder.root->id != id) {
+                continue;
+            }
+            if ((folder.share.options & HGFS_SHARE_FOLLOW_SYMLINKS) != 0) {
+                *isFree = false;
+                return 0;
+            }
+            *isFree |= folder.share.mayWrite;
+        }
+        above = Descriptor(openat(above ? above.Get() : directory, "..", DIRECTORY_FLAGS));
+        below = std::exchange(id, above ? GetId(above.Get(), "") : HgfsFileId{});
+        if (id == HgfsFileId{}) {
+            return EIO;
+        }
+    }
+    return 0;
+}
+
+int HgfsRoots::CheckNewLink(int directory, const std::string& name) const {
+    const std::vector<Folder> folders = GetFolders(directory);
+    int error = CheckWay(folders, directory, name);
+    bool isFree = false;
+    error = error != 0 ? error : FindFree(folders, directory, &isFree);
+    return error == 0 && !isFree ? EACCES : error;
+}
+
+int HgfsRoots::Move(int fromDirectory, const std::string& from, int toDirectory,
+                    const std::string& to, bool replaces) const {
+    const std::vector<Folder> folders = GetFolders(fromDirectory);
+    int error = CheckWay(folders, fromDirectory, from);
+    error = error != 0 ? error : CheckWay(folders, toDirectory, to);
+    bool fromFree = false;
+    bool toFree = false;
+    error = error != 0 ? error : FindFree(folders, fromDirectory, &fromFree);
+    error = error != 0 ? error : FindFree(folders, toDirectory, &toFree);
+    if (error != 0 || fromFree != toFree) {
+        return error != 0 ? error : EXDEV;
+    }
+    if (fromFree) {
+        return Rename(fromDirectory, from, toDirectory, to, replaces);
+    }
+    const ExclLockScope scope(moveLock_.get());
+    const bool isSameDirectory = GetId(fromDirectory, "") == GetId(toDirectory, "");
+    return !isSameDirectory && HasLinkUp(fromDirectory, from, 0)
+               ? EXDEV
+               : Rename(fromDirectory, from, toDirectory, to, replaces);
+}
+
+// What is known of a share on a file server isn't looked up again, so it has to stay right.
+int HgfsRoots::CheckDelete(int directory, const std::string& name) const {
+    const HgfsFileId parent = GetId(directory, "");
+    const HgfsFileId file = GetId(directory, name);
+    const ExclLockScope scope(lock_.get());
+    const bool leads = std::ranges::any_of(roots_, [&](const auto& each) {
+        return each.second->isRemote && each.second->LeadsBy(parent, name, file);
+    });
+    return leads ? EACCES : 0;
+}
+
+int HgfsRoots::Follow(int directory, std::string_view path, FileWalkEnd* end) const {
+    const std::vector<Folder> folders = GetFolders(directory);
+    const auto step = [&](int parent, const std::string& /*name*/, FileWalkKind kind) {
+        bool isFree = false;
+        const int error = kind == FileWalkKind::Link ? FindFree(folders, parent, &isFree) : 0;
+        return isFree ? EACCES : error;
+    };
+    return File_WalkPath(directory, path, step, end);
+}
