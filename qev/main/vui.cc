@@ -300,7 +300,7 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
         VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
 }
 
-thread_local int clientRequests = 0;  // VUIClientRequest that live
+thread_local const VUIClientRequest* clientRequest = nullptr;  // the innermost one
 
 // The terminal is where the user is, but a client may be quicker, and others aren't kept waiting.
 unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
@@ -326,8 +326,8 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     const OpenQuestion question(false);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
-        const bool isForClient = clientRequests != 0 && !VUINoConnection(false) &&
-                                 !timeouts.IsOver(VUIDialogType::Question);
+        const bool isForClient =
+            VUIClientRequest::IsClientThere() && !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
@@ -482,8 +482,13 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source) {
     return true;
 }
 
-VUIClientRequest::VUIClientRequest() { clientRequests++; }
-VUIClientRequest::~VUIClientRequest() { clientRequests--; }
+VUIClientRequest::VUIClientRequest(std::function<bool()> isThere)
+    : isThere_(std::move(isThere)), outer_(std::exchange(clientRequest, this)) {}
+VUIClientRequest::~VUIClientRequest() { clientRequest = outer_; }
+bool VUIClientRequest::IsClientThere() {
+    return clientRequest != nullptr && clientRequest->isThere_() && !VUINoConnection(false);
+}
+bool VUI_HasTreeClient() { return QEVVmdb_GetNumConnections("ui") != 0; }
 
 void VUI_EndQuestions(VUIEnd end) {
     for (const Dialog& dialog : CopyPendingDialogs()) {
