@@ -9,11 +9,14 @@
 //  - Where a share follows links, those in free directories aren't followed.
 //  - What leads to a share, directories and links, isn't moved or replaced by a guest.
 //
-// The host's links are the host's choice. One that leads upwards would lead elsewhere from another
-// directory, so a guest can't move it there.
-//
 // So a directory is free or not whatever the guest does meanwhile, and a check that was right when
 // a request began is right when it ends.
+//
+// The host's own links lead where the host wants them to. One that leads upwards would lead
+// elsewhere from another directory, so a guest can't move it there.
+//
+// Links that a guest has made before a folder around them was shared as one that follows are taken
+// for the host's.
 #pragma once
 
 #include <sys/types.h>

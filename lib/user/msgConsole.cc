@@ -145,14 +145,19 @@ void MsgTerminalAsk(std::span<const std::string> labels, const std::string& text
     PrintPrompt(labels.size());
 }
 
-std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoice, int timeoutMs) {
+std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, std::optional<unsigned> whenEnded,
+                                              int timeoutMs) {
     const Input input = ReadLine(&typedSoFar, timeoutMs);
     if (input == Input::NoneYet) {
         return {};
     }
     if (input == Input::Ended) {
-        Print(std::to_string(defaultChoice) + "\n\n");  // a file shows what was chosen
-        return defaultChoice;
+        if (whenEnded) {
+            Print(std::to_string(*whenEnded) + "\n\n");  // a file shows what was chosen
+        } else {
+            poll(nullptr, 0, timeoutMs);
+        }
+        return whenEnded;
     }
     const std::string typed = std::exchange(typedSoFar, {});
     const char* end = typed.c_str();

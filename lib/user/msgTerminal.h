@@ -15,5 +15,7 @@ void MsgTerminalWrite(int fd, const std::string& text);
 // labels are localised texts.
 void MsgTerminalAsk(std::span<const std::string> labels, const std::string& text);
 // Waits for the rest of a line on the standard input, for at most `timeoutMs` (-1: without limit).
-// Empty until one names one of `count` labels; the default where the input has ended.
-std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, unsigned defaultChoice, int timeoutMs);
+// Empty until one names one of `count` labels. Where the input has ended, the answer is
+// `whenEnded`; without that it will come from elsewhere, and the call only waits.
+std::optional<unsigned> MsgTerminalTakeAnswer(size_t count, std::optional<unsigned> whenEnded,
+                                              int timeoutMs);

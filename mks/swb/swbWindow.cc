@@ -489,9 +489,9 @@ std::optional<SWBWindowPoint> SWBWindow_FindAtGuestPoint(int32_t screenId, miPoi
     std::optional<SWBWindowPoint> found;
     ForEachInGroup(id, [&](const SWBWindow& window) {
         const std::optional<miBox> source = SWBWindow_GetGlobalSourceRect(window);
-        if (source && Rect_ContainsPoint(*source, point) && !Rect_IsEmpty(window.destRect)) {
-            found = {window,
-                     ClampInto(window.destRect, Rect_MapPointScaled(*source, window.destRect, point,
+        const miBox visible = SWBWindow_GetVisibleDestRect(window);
+        if (source && Rect_ContainsPoint(*source, point) && !Rect_IsEmpty(visible)) {
+            found = {window, ClampInto(visible, Rect_MapPointScaled(*source, window.destRect, point,
                                                                     RectLastPixel::LastToLast))};
         }
         return !found;

@@ -216,6 +216,15 @@ TEST_F(SWBWindowTest, AHostPointBelongsToTheNearestWindowOfTheGroup) {
         EXPECT_EQ(found->flags, row.flags);
     }
     EXPECT_EQ(SWBWindow_ToHostPoint(2, {5, 6}), (miPoint{105, 6}));
+
+    // What is scrolled out of the second window doesn't lie over the first.
+    SWBWindowDef scrolled = MakeWindow(2, 0, 100);
+    scrolled.destRect = {-60, 0, 40, 100};
+    Define(scrolled);
+    EXPECT_EQ(SWBWindow_FindAtHostPoint({60, 50}, 2)->windowId, 1u);
+    EXPECT_EQ(SWBWindow_FindAtHostPoint({110, 50}, 1)->windowId, 2u);
+    EXPECT_EQ(SWBWindow_FindAtGuestPoint(SWB_NO_SCREEN, {30, 50}, 2)->point, (miPoint{0, 50}));
+    EXPECT_EQ(SWBWindow_PointToGuest(2, {10, 50}), (miPoint{70, 50}));
 }
 
 TEST(SWBRectList, IsReadFromText) {

@@ -11,6 +11,7 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/snapshot/snapshot.h"
+#include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
@@ -64,7 +65,9 @@ JolError CheckRevert(int64_t uid) {
         if (std::ranges::find(tree.nodes, uid, &SnapshotTree::Node::uid) == tree.nodes.end()) {
             return JOL_E_SNAPSHOT_NOTFOUND;
         }
-        error = Snapshot_IsRevertAllowed(machine, static_cast<int32_t>(uid), nullptr);
+        MsgList reasons;
+        error = Snapshot_IsRevertAllowed(machine, static_cast<int32_t>(uid), &reasons);
+        Msg_AppendMsgList(reasons);
     }
     if (error.Failed()) {
         Log("%s: Can't revert to snapshot %d: %s.\n", "VMAutomation_InitiatePowerOff",

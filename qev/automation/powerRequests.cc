@@ -2,6 +2,7 @@
 // powerCommands.cc.
 #include "lib/log/log.h"
 #include "lib/mirraneMsg/jolProperties.h"
+#include "lib/user/msg.h"
 #include "qev/automation/automationInt.h"
 #include "qev/automation/powerCommands.h"
 
@@ -51,6 +52,9 @@ JolError VMAutomation_InitiatePowerOff(VMAutomationCommand* command, JolCursor* 
     bool soft = false;
     const JolError result = VMAutomation_InitiatePowerOffImpl(
         options, revertUid, VMAutomationStateChangeCompletion, VMAutomation_ToData(id), &soft);
+    if (result != JOL_OK) {
+        Msg_Reset(true);  // the answer has room for a number
+    }
     return NoteSoft(id, result, soft);
 }
 

@@ -80,9 +80,10 @@ void PowerOff(const ZoradRequest& request, uint32_t options, int64_t revertUid) 
         PublishState(Fields::POWER_STATE_POWERING_OFF);
         Zorad_ReplyWaitForShutdown(request);
     } else {
-        Zorad_ReplyError(request, MsgList_Create("@&!*@*@(msg.zorad.poweroff.fail)Failed to power "
-                                                 "off the virtual machine: %s.",
-                                                 Jol_GetErrorText(error)));
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.zorad.poweroff.fail)Failed to power off the virtual machine: %s.",
+            Jol_GetErrorText(error));
+        Zorad_ReplyError(request);
     }
 }
 

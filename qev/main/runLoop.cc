@@ -11,6 +11,7 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
+#include "lib/snapshot/snapshotError.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
@@ -347,8 +348,9 @@ VMRunState PowerOff() {
 
 void Revert() {
     const uint32_t uid = powerCycleWishes.revertUid;
-    if (SnapshotQEV_Revert(uid) != 0) {
-        Panic("Revert to snapshot %u failed.\n", uid);
+    if (const int error = SnapshotQEV_Revert(uid); error != 0) {
+        Panic("Revert to snapshot %u failed.\n%s.\n", uid,
+              Snapshot_Err2String({static_cast<SnapshotErrorType>(error)}));
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;

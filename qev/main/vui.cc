@@ -302,7 +302,8 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
         VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
 }
 
-bool guestGoesOn = false;  // beside the next question; main thread
+thread_local int clientRequests = 0;  // VUIClientRequest that live
+bool guestGoesOn = false;             // beside the next question; main thread
 
 // Serves the guest until the time is over, or something has happened.
 void ServeGuest(int timeoutMs) {
@@ -335,14 +336,18 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
     const std::string text = Msg_ListToString(messages);
     const OpenQuestion question(false);
+    const Timeouts timeouts;
     while (IsPending(dialog)) {
+        const bool isForClient = clientRequests != 0 && !VUINoConnection(false) &&
+                                 !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
                 MsgTerminalAsk(labels, text);
             }
-            answer = MsgTerminalTakeAnswer(labels.size(), defaultButton,
-                                           servesGuest ? 0 : kTerminalWaitMs);
+            answer = MsgTerminalTakeAnswer(
+                labels.size(), isForClient ? std::nullopt : std::optional(defaultButton),
+                servesGuest ? 0 : kTerminalWaitMs);
         } else if (!servesGuest) {
             Util_SleepUsec(kTerminalWaitMs * 1000);
         }
@@ -491,6 +496,9 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source) {
     Poll_NotifyChange(PollMaskPump);  // whoever waits may do so on another thread
     return true;
 }
+
+VUIClientRequest::VUIClientRequest() { clientRequests++; }
+VUIClientRequest::~VUIClientRequest() { clientRequests--; }
 
 VUIGuestGoesOn::VUIGuestGoesOn() {
     if (VThread_CurID() == qevThreadID) {

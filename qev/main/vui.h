@@ -28,6 +28,17 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source);
 enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
 
+// While one lives, the thread carries out what a client has asked for. Where nobody is at the
+// terminal, as in the background, its questions wait for a client's answer; all others take their
+// default one.
+class VUIClientRequest {
+  public:
+    VUIClientRequest();
+    ~VUIClientRequest();
+    VUIClientRequest(const VUIClientRequest&) = delete;
+    VUIClientRequest& operator=(const VUIClientRequest&) = delete;
+};
+
 // While one lives on the main thread, its next question on the terminal leaves the guest running,
 // with its network and disks. Other clients' requests wait all the same. Only for whoever has given
 // up the VM lock and those of devices, and looks again afterwards what the guest has done

@@ -178,6 +178,12 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
     theCurrentVM = nullptr;
     writer.Reset();
     EXPECT_EQ(Ask(), 1u);
+    // Whoever has caused the question is there to answer it.
+    const VUIClientRequest request;
+    actions = {[] {}, [] { Reply(lastDialog, 0); }};
+    EXPECT_EQ(Ask(), 0u);
+    actions = {[] {}, [] { connections = 0; }};
+    EXPECT_EQ(Ask(), 1u);
     dup2(before.Get(), STDIN_FILENO);
 }
 

@@ -406,6 +406,7 @@ bool SnapshotQEV_PowerOn() {
     auto* const tree = new Device("SnapshotTree", &Device_DefaultOps);
     tree->zoradClass = SnapshotTree_GetZoradClass();
     Device_Register(tree);
+    SnapshotQEVPublishTree();
     return true;
 }
 

@@ -784,5 +784,3 @@ void SnapshotQEVPlatformHint(bool begin) {
 SnapshotMachine SnapshotQEV_GetMachine() {
     return {ConfigDB_GetConfigFilePath().value_or(""), ConfigDB_GetKeyLocator(), nullptr};
 }
-
-void SnapshotQEVReportChanged() { VMAutomation_ReportEvent(VMAUTOMATION_EVENT_SNAPSHOT_CHANGED); }

@@ -64,7 +64,9 @@ void SnapshotQEVPlatformHint(bool begin);
 
 SnapshotMachine SnapshotQEV_GetMachine();
 
-// Tells clients that the snapshots have changed.
+// Shows clients of the tree database the snapshots as they are.
+void SnapshotQEVPublishTree();
+// The same, and tells all clients that the snapshots have changed.
 void SnapshotQEVReportChanged();
 
 // The machine powers off: ends the takes that wait for it to stop, or for its guest.

@@ -85,12 +85,16 @@ class DevicePowerOn : public machineTest::Machine {
         Devices_HotRemove(name, Answer, nullptr);
         return TakeAnswer();
     }
-    static void Answer(void*, int status, const MsgList&) { answers.push_back(status); }
+    static void Answer(void*, int status, const MsgList& messages) {
+        answers.push_back(status);
+        numMessages = messages.messages.size();
+    }
     static int TakeAnswer() {
         EXPECT_EQ(answers.size(), 1U);
         return std::exchange(answers, {}).back();
     }
     static inline std::vector<int> answers;
+    static inline size_t numMessages;  // of the last one
 };
 
 const std::string kBridges =
@@ -296,11 +300,15 @@ TEST_F(DevicePowerOn, RefusesHotPlugRequests) {
         {"scsi0", nullptr, HOTPLUG_FAILED, HOTPLUG_DONE},
         {"scsi1", "foo", HOTPLUG_FAILED, HOTPLUG_FAILED},
         {"ide1", nullptr, HOTPLUG_FAILED, HOTPLUG_INVALID},
+        {"usb", nullptr, HOTPLUG_FAILED, HOTPLUG_FAILED},  // not built
+        {"sound", "es1371", HOTPLUG_FAILED, HOTPLUG_FAILED},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);
         EXPECT_EQ(HotRemove(row.name), row.remove);
+        EXPECT_EQ(numMessages, row.remove == HOTPLUG_DONE ? 0U : 2U) << "without a reason";
         EXPECT_EQ(HotAdd(row.name, true, row.type), row.add);
+        EXPECT_EQ(numMessages, 2U) << "without a reason";
     }
     EXPECT_THAT(SavedConfig(), HasSubstr("config.version"));
     ejectable = false;

@@ -364,6 +364,13 @@ void HotAddDone(void* data, int status) {
     WriteAndPublishConfig();
 }
 
+void AppendTooMany(const AdapterClass& row, MsgList* messages) {
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.devicePowerOn.hotAddAdapter.tooMany)The virtual machine can have "
+                   "%d devices of the kind \"%s\".\n",
+                   row.maxInstances, row.name);
+}
+
 // True when there is nothing left to do, or the adapter has been queued.
 bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, MsgList* messages) {
     const AdapterInstance adapter = Devices_DescribeAdapter(row, number, settings);
@@ -379,6 +386,7 @@ bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, Ms
     }
     if (count >= row.maxInstances) {
         Warning("Devices: Cannot add more than %d %s adapters.\n", row.maxInstances, row.name);
+        AppendTooMany(row, messages);
         return false;
     }
     // The resumed machine couldn't power on with such an adapter.
@@ -389,6 +397,15 @@ bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, Ms
                        "@&!*@*@(msg.devicePowerOn.invalidDT)The device type \"%s\" specified for "
                        "\"%s\" is not supported by %s %s.\n",
                        type.c_str(), name, ProductState_GetName(), ProductState_GetVersion());
+        return false;
+    }
+    // The resumed machine would leave it out.
+    if ((adapter.type != nullptr ? adapter.type->functions : row.functions) == nullptr) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotAddAdapter.notBuilt)%s has no device of the "
+                       "type \"%s\".\n",
+                       ProductState_GetName(),
+                       adapter.type != nullptr ? adapter.type->name : row.name);
         return false;
     }
     if (adapter.NeedsSlot()) {
@@ -442,6 +459,10 @@ int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgL
     if (known ? Devices_IsInstancePresent(row->name, number)
               : ConfigDB_GetBool(false, "%s.present", name)) {
         Warning("Devices: Cannot add %s: device is already present.\n", name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotAddDo.present)The virtual machine has the "
+                       "device '%s' already.\n",
+                       name);
         return HOTPLUG_FAILED;
     }
     if (!known) {
@@ -454,6 +475,7 @@ int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgL
     }
     if (number >= row->maxInstances) {
         Warning("Devices: Cannot add adapter %s: too many instances\n", name);
+        AppendTooMany(*row, messages);
         return HOTPLUG_INVALID;
     }
     // Only now that the name is an adapter's: others are prefixes of the machine's own settings.
@@ -501,6 +523,10 @@ int HotRemove(const std::string& deviceName, MsgList* messages) {
     int number;
     if (!Devices_ParseAdapterName(deviceName, &row, &number) || number >= row->maxInstances) {
         Warning("Devices: Cannot remove unknown device %s\n", name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveDo.badDevice)'%s' can't be removed "
+                       "while the virtual machine is powered on.\n",
+                       name);
         return HOTPLUG_UNKNOWN_DEVICE;
     }
     if (number < row->fixedCount) {
@@ -512,6 +538,10 @@ int HotRemove(const std::string& deviceName, MsgList* messages) {
     }
     Device* device = FindAdapter(*row, deviceName);
     if (device == nullptr) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveAdapter.absent)The virtual machine has "
+                       "no device '%s'.\n",
+                       name);
         return HOTPLUG_FAILED;
     }
     if (!PCI_SendHotPlugEvent(false, device)) {

@@ -26,6 +26,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/connections.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -577,6 +578,7 @@ void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates) {
     std::string request;
     const std::unique_ptr<VmdbCtx> context = QEVVmdbBeginBusyOpFromVmdbUpdate(updates, &request);
     if (context != nullptr) {
+        const VUIClientRequest asker;
         const VmdbError error =
             LoggedSetCfgState(__func__, context.get(), request, request + "param/");
         if (error < 0 && Msg_HasPending()) {

@@ -19,6 +19,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/memory/memSched.h"
+#include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/cmdStatus.h"
 #include "qev/vmdb/commandArray.h"
@@ -187,6 +188,7 @@ void CarryOut(const char* name, std::span<const VmdbUpdate> updates,
     std::string path;
     const std::unique_ptr<VmdbCtx> context = QEVVmdbBeginBusyOpFromVmdbUpdate(updates, &path);
     if (context != nullptr) {
+        const VUIClientRequest asker;
         const VmdbError error = request(context.get());
         if (error < 0 && error != VMDB_MESSAGE_SHOWN) {
             Log("%s Failed: %s\n", name, Vmdb_GetErrorText(error));
