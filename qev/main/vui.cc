@@ -302,8 +302,8 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
         VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
 }
 
-thread_local int clientRequests = 0;  // VUIClientRequest that live
-bool guestGoesOn = false;             // beside the next question; main thread
+thread_local const VUIClientRequest* clientRequest = nullptr;  // the innermost one
+bool guestGoesOn = false;  // beside the next question; main thread
 
 // Serves the guest until the time is over, or something has happened.
 void ServeGuest(int timeoutMs) {
@@ -338,8 +338,8 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     const OpenQuestion question(false);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
-        const bool isForClient = clientRequests != 0 && !VUINoConnection(false) &&
-                                 !timeouts.IsOver(VUIDialogType::Question);
+        const bool isForClient =
+            VUIClientRequest::IsClientThere() && !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
@@ -497,8 +497,13 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source) {
     return true;
 }
 
-VUIClientRequest::VUIClientRequest() { clientRequests++; }
-VUIClientRequest::~VUIClientRequest() { clientRequests--; }
+VUIClientRequest::VUIClientRequest(std::function<bool()> isThere)
+    : isThere_(std::move(isThere)), outer_(std::exchange(clientRequest, this)) {}
+VUIClientRequest::~VUIClientRequest() { clientRequest = outer_; }
+bool VUIClientRequest::IsClientThere() {
+    return clientRequest != nullptr && clientRequest->isThere_() && !VUINoConnection(false);
+}
+bool VUI_HasTreeClient() { return QEVVmdb_GetNumConnections("ui") != 0; }
 
 VUIGuestGoesOn::VUIGuestGoesOn() {
     if (VThread_CurID() == qevThreadID) {

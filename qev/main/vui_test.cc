@@ -179,10 +179,11 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
     writer.Reset();
     EXPECT_EQ(Ask(), 1u);
     // Whoever has caused the question is there to answer it.
-    const VUIClientRequest request;
+    bool isThere = true;
+    const VUIClientRequest request([&] { return isThere; });
     actions = {[] {}, [] { Reply(lastDialog, 0); }};
     EXPECT_EQ(Ask(), 0u);
-    actions = {[] {}, [] { connections = 0; }};
+    actions = {[] {}, [&] { isThere = false; }};
     EXPECT_EQ(Ask(), 1u);
     dup2(before.Get(), STDIN_FILENO);
 }
