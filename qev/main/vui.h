@@ -48,6 +48,18 @@ class VUIClientRequest {
 // For requests through the tree database, which don't tell their client.
 bool VUI_HasTreeClient();
 
+// While one lives on the main thread, its next question on the terminal leaves the guest running,
+// with its network and disks. Other clients' requests wait all the same. Only for whoever has given
+// up the VM lock and those of devices, and looks again afterwards what the guest has done
+// meanwhile.
+class VUIGuestGoesOn {
+  public:
+    VUIGuestGoesOn();
+    ~VUIGuestGoesOn();
+    VUIGuestGoesOn(const VUIGuestGoesOn&) = delete;
+    VUIGuestGoesOn& operator=(const VUIGuestGoesOn&) = delete;
+};
+
 // --- Status messages: lines that clients show as long as something lasts. Main thread. ---
 
 // `message` is a message string (lib/user/msg.h). Returns the number for the other two calls,
