@@ -310,7 +310,7 @@ def read_arguments(arguments):
         yield f"{name}={value}"
 
 
-def describe_move(host):
+def describe_move(host, path):
     """What both sides are told: who may take part, and the secret by which they know each other.
 
     The file that the machine leaves can't start it again: that would ruin it where it is now.
@@ -320,10 +320,12 @@ def describe_move(host):
         probe.connect((destination, MIGRATE_PORT))
         source = probe.getsockname()[0]
     migration = 1 + secrets.randbits(62)
+    name = re.sub('["|\x00-\x1f\x7f]', lambda match: f"|{ord(match[0]):02X}",
+                  f"{host}:{path}" if host else os.path.abspath(path))
     return migration, destination, (
         f'migrationId = "{migration}"\nsecret = "{secrets.token_hex(32)}"\n'
         f'sourceAddress = "{source}"\ndestinationAddress = "{destination}"\n'
-        'invalidateSourceConfig = "TRUE"\n')
+        f'invalidateSourceConfig = "TRUE"\ndestinationName = "{name}"\n')
 
 
 def await_listener(address, receiver):
@@ -340,7 +342,7 @@ def await_listener(address, receiver):
 def move(machine, target):
     """Moves a running machine to the process that waits with the other file."""
     host, _, path = target.rpartition(":")
-    migration, destination, spec = describe_move(host)
+    migration, destination, spec = describe_move(host, path)
 
     def ask_source(*request):
         command = [f"{ROOT}/examples/client.py", machine, *request]

@@ -303,12 +303,12 @@ int32_t MainMemCheckpointContents(CheckpointState* state) {
         operation != CHECKPOINT_OPERATION_MIGRATION) {
         return saving ? SaveContents(state) : RestoreContents(state);
     }
-    // Their memory travels by other ways.
-    if (!saving && !MainMem_AllocBacking(MainMemStorage::Reserved)) {
-        return CHECKPOINT_FAILED;
+    // Their memory travels by other ways. That of a migration has come before the checkpoint.
+    if (operation == CHECKPOINT_OPERATION_MIGRATION) {
+        return Checkpoint_TransferMemoryMigrate(state);
     }
-    return operation == CHECKPOINT_OPERATION_MIGRATION ? Checkpoint_TransferMemoryMigrate(state)
-                                                       : CHECKPOINT_DONE;
+    return saving || MainMem_AllocBacking(MainMemStorage::Reserved) ? CHECKPOINT_DONE
+                                                                    : CHECKPOINT_FAILED;
 }
 
 int32_t MainMemCheckpoint(CheckpointState* state, void*) {

@@ -6,6 +6,7 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -79,6 +80,24 @@ uint8_t* TryToMapRanges(int file, std::span<const PhysMemExtent> ranges) {
         next += bytes;
     }
     return static_cast<uint8_t*>(start);
+}
+
+// `move` is pread or pwrite.
+template <typename Move, typename Bytes>
+bool MoveAll(Move move, int file, uint64_t offset, Bytes bytes) {
+    while (!bytes.empty()) {
+        const ssize_t moved = move(file, bytes.data(), bytes.size(), static_cast<off_t>(offset));
+        if (moved > 0) {
+            bytes = bytes.subspan(static_cast<size_t>(moved));
+            offset += static_cast<uint64_t>(moved);
+        } else if (moved == 0) {
+            errno = EIO;  // the file has been cut
+            return false;
+        } else if (errno != EINTR) {
+            return false;
+        }
+    }
+    return true;
 }
 
 }  // namespace
@@ -283,6 +302,14 @@ MainMemPageFile::~MainMemPageFile() {
 }
 
 // --- The file as a memory image ---
+
+bool MainMemPageFile::Read(uint64_t offset, std::span<uint8_t> buffer) const {
+    return MoveAll(pread, file_.Get(), offset, buffer);
+}
+
+bool MainMemPageFile::Write(uint64_t offset, std::span<const uint8_t> data) {
+    return MoveAll(pwrite, file_.Get(), offset, data);
+}
 
 bool MainMemPageFile::MoveTo(const std::string& path) {
     if (!IsNamed()) {

@@ -41,6 +41,11 @@ class MainMemPageFile {
     bool IsSwapBacked() const { return kind_ == Kind::Memory; }
     bool IsFullyAllocated() const { return fullyAllocated_; }  // it had no holes when it was made
 
+    // Copy pages without touching them in the mapping, where the first touch of each may take the
+    // host longer than the copy. False on failure, with errno.
+    [[nodiscard]] bool Read(uint64_t offset, std::span<uint8_t> buffer) const;
+    [[nodiscard]] bool Write(uint64_t offset, std::span<const uint8_t> data);
+
     // Whether somebody has made it shorter than the memory, which can't be used any more then.
     bool IsCut() const;
 

@@ -38,7 +38,15 @@ const std::string& Obstacle() {
 std::string Spec() {
     return std::string("'spec=migrationId = \"") + kId + "\"\nsecret = \"" + kId +
            " of the test'\\''s migration\"\n"
-           "sourceAddress = \"127.0.0.1\"\ndestinationAddress = \"127.0.0.1\"\n'";
+           "sourceAddress = \"127.0.0.1\"\ndestinationAddress = \"127.0.0.1\"\n"
+           "invalidateSourceConfig = \"TRUE\"\ndestinationName = \"the |22other|22 side\"\n'";
+}
+
+// Whoever types the old command again would ruin the disks of the machine that has moved.
+void ExpectRefusal(RealMachine* machine, const std::string& reason) {
+    EXPECT_TRUE(machine->StartProcess({"-x"}));
+    EXPECT_EQ(1, machine->Wait());
+    EXPECT_THAT(machine->Log(), HasSubstr(reason));
 }
 
 // What the client prints, and "done" behind an operation that has succeeded.
@@ -267,8 +275,32 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
         EXPECT_TRUE(viewer->WaitFor([&] { return viewer->pixels == picture; })) << viewer->error();
         Ask(*destination, "PowerState.InitiateReset opType=2");
         EXPECT_TRUE(destination->Expect("No drive can boot."));
+        ExpectRefusal(source, "has moved to 'the \"other\" side'");
         std::swap(source, destination);
     }
+}
+
+// The destination has taken the machine, but its answer doesn't come.
+TEST(Migrate, AMachineThatMayHaveMovedStartsWhenItsUserHasLooked) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source(
+        "memsize = \"32\"\nmigration.resumeVMRetries = \"1\"\n"
+        "migration.resumeVMRetryPeriod = \"1\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    const std::string go = source.Path("go");
+    FILE* const peer =
+        popen((kPeer + std::string("taker ") + kId + " RESTORE_END " + go).c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    EXPECT_THAT(Move(source), HasSubstr("may have moved to 'the \"other\" side'"));
+    EXPECT_EQ(0, source.Wait());
+    std::ofstream(go) << "x";
+    pclose(peer);
+    ExpectRefusal(&source, "may have moved to 'the \"other\" side'");
+    EXPECT_TRUE(RunOnHost("sed -i /migration.qevDisabled/d " + source.Path("vm.qev")));
+    EXPECT_TRUE(source.Start() && source.Expect("No drive can boot."));
 }
 
 // Loaded into a destination, which then stops when it has restored the machine and is about to say

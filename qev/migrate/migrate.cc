@@ -44,7 +44,11 @@ constexpr int32_t kMaxStartTimeoutS = 2000;
 // Three quarters of the time for which clients wait for an answer.
 constexpr uint32_t kMaxSwitchoverS = 135;
 constexpr size_t kMaxHostUUIDBytes = 47;
+// Settings of a machine's file that can't start the machine, and of one that it has left for good
+// or perhaps: where it is.
 constexpr char kDisabledKey[] = "migration.qevDisabled";
+constexpr char kMovedToKey[] = "migration.movedTo";
+constexpr char kPerhapsMovedToKey[] = "migration.perhapsMovedTo";
 
 struct Record {
     MigrateState state = MigrateState::None;
@@ -295,12 +299,25 @@ void PowerOffForGood() {
     QEVRequestPowerOff();
 }
 
+// A machine that was started from this file, too, would ruin the disks of the one that has moved.
+void DisableFile(const char* whereKey) {
+    ConfigDB_SetBool(true, "%s", kDisabledKey);
+    ConfigDB_SetString(record.spec.destinationName.c_str(), "%s", whereKey);
+    if (!ConfigDB_WriteConfig()) {
+        Warning("Migrate: The machine's file could still start it.\n");
+    }
+}
+
+void ForgetWhereItWent() {
+    ConfigDB_Unset("%s", kMovedToKey);
+    ConfigDB_Unset("%s", kPerhapsMovedToKey);
+}
+
 // The guest runs at the destination. Nothing of this machine may reach what they share.
 void CompleteSource() {
     Migrate_SetSuccess();
     if (record.spec.invalidateSourceConfig) {
-        ConfigDB_SetBool(true, "%s", kDisabledKey);
-        ConfigDB_WriteConfig();
+        DisableFile(kMovedToKey);
     }
     Log("Migrate: Powering off\n");
     PowerOffForGood();
@@ -310,10 +327,16 @@ void CompleteSource() {
 // Nobody can tell where the guest runs, so it must not run here.
 void AbandonSource() {
     record.isStopped = false;
-    Migrate_SetFailureMsgList(
-        MsgList_Create("@&!*@*@(msg.migrate.dest.resume.timeout)Timed out waiting for the "
-                       "destination to resume or fail to power on and release the swap file "
-                       "lock.\n"));
+    DisableFile(kPerhapsMovedToKey);
+    MsgList reasons = MsgList_Create(
+        "@&!*@*@(msg.migrate.dest.resume.timeout)Timed out waiting for the "
+        "destination to resume or fail to power on and release the swap file "
+        "lock.\n");
+    MsgList_Append(&reasons,
+                   "@&!*@*@(msg.migrate.perhapsMoved)This virtual machine may have moved to '%s'. "
+                   "Look for it there first.\n",
+                   record.spec.destinationName.c_str());
+    Migrate_SetFailureMsgList(std::move(reasons));
     QEVSkipCleanShutdown();
     PowerOffForGood();
 }
@@ -540,13 +563,37 @@ void MigrateBusMemPrealloc() {
     Log("%s: BusMem preallocation completes.\n", __func__);
 }
 
-bool Migrate_PowerOn() {
-    if (!Migrate_IsDestination() && ConfigDB_GetBool(false, "%s", kDisabledKey)) {
+// Tells the user where the machine is.
+void RefusePowerOn() {
+    const std::string moved = ConfigDB_GetString("", "%s", kMovedToKey).value_or("");
+    const std::string perhaps = ConfigDB_GetString("", "%s", kPerhapsMovedToKey).value_or("");
+    if (!moved.empty()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.migrate.moved)This virtual machine has moved to '%s'. Start "
+                          "it there. If it is nowhere else any more, remove the line \"%s\" from "
+                          "this machine's file.\n",
+                          moved.c_str(), kDisabledKey);
+    } else if (!perhaps.empty()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.migrate.lost)This virtual machine may have moved to '%s'. "
+                          "If it is there, start it there. Otherwise remove the line \"%s\" from "
+                          "this machine's file.\n",
+                          perhaps.c_str(), kDisabledKey);
+    } else {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.migrate.svm.incomplete)This VM might be from an incomplete "
                           "Storage Skelp migration. The source VM might still be registered in "
                           "your Tesvar Server inventory. Power on that VM instead.\n");
+    }
+}
+
+bool Migrate_PowerOn() {
+    if (!Migrate_IsDestination() && ConfigDB_GetBool(false, "%s", kDisabledKey)) {
+        RefusePowerOn();
         return false;
+    }
+    if (!Migrate_IsDestination()) {
+        ForgetWhereItWent();  // the user has enabled the file again
     }
     if (!FSR_WaitForSource()) {
         return false;
@@ -782,6 +829,7 @@ bool Migrate_TakeOver() {
     }
     Migrate_SetSuccess();
     ConfigDB_SetBool(false, "%s", kDisabledKey);
+    ForgetWhereItWent();
     if (!ConfigDB_WriteConfig()) {
         Log("%s: Failed to write out config file.\n", __func__);
     }

@@ -2,7 +2,6 @@
 #include "qev/migrate/migrateHosted.h"
 
 #include <arpa/inet.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -48,9 +47,15 @@ void CloseConnection() {
     }
 }
 
+// False when the connection has ended meanwhile.
+bool ServeClients() {
+    const AsyncSocket* const socket = connection;
+    Poll_LoopTimeout(false, nullptr, PollClassPump, 0);
+    return connection == socket;
+}
+
 template <typename Step>
 AsyncSocketError RepeatUntil(int64_t deadlineUs, size_t length, Step step) {
-    AsyncSocket* const socket = connection;
     size_t done = 0;
     while (done < length) {
         if (NowUs() >= deadlineUs) {
@@ -62,11 +67,8 @@ AsyncSocketError RepeatUntil(int64_t deadlineUs, size_t length, Step step) {
         if (error != ASOCKERR_SUCCESS && error != ASOCKERR_TIMEOUT) {
             return error;
         }
-        if (error == ASOCKERR_TIMEOUT) {
-            Poll_LoopTimeout(false, nullptr, PollClassPump, 0);
-            if (connection != socket) {
-                return ASOCKERR_CLOSED;
-            }
+        if (error == ASOCKERR_TIMEOUT && !ServeClients()) {
+            return ASOCKERR_CLOSED;
         }
     }
     return ASOCKERR_SUCCESS;
@@ -222,19 +224,6 @@ void OnConnected(AsyncSocket* asock, void*) {
     }
 }
 
-bool SendPages(std::span<const uint8_t> memory, void (*progress)(int percent)) {
-    for (uint64_t offset = 0; offset < memory.size(); offset += kBlockBytes) {
-        const uint64_t length = std::min<uint64_t>(kBlockBytes, memory.size() - offset);
-        if (!SendMessage(MIGRATE_WRITE_PAGE, memory.subspan(offset, length), offset)) {
-            Log("MIGRATE: Couldn't write pages %ld-%ld!\n", static_cast<long>(offset / kPageSize),
-                static_cast<long>((offset + length) / kPageSize - 1));
-            return false;
-        }
-        progress(static_cast<int>((offset + length) * 100 / memory.size()));
-    }
-    return true;
-}
-
 // True when the other end has gone for certain, after reading nothing more than has been answered.
 bool HasPeerEnded(AsyncSocketError error) {
     const int osError = error == ASOCKERR_GENERIC ? AsyncSocket_GetOSError(connection) : 0;
@@ -249,35 +238,6 @@ constexpr uint32_t kMaxHelloBytes = 64;
 constexpr uint64_t kFirstCheckpointBytes = 2 << 20;
 constexpr uint64_t kMaxCheckpointBytes = uint64_t{2} << 30;
 constexpr int64_t kAnswerTimeUs = 10'000'000;
-
-// The guest's memory until the machine's own exists. Pages cost nothing before they are written.
-class PageBuffer {
-  public:
-    PageBuffer() = default;
-    PageBuffer(const PageBuffer&) = delete;
-    PageBuffer& operator=(const PageBuffer&) = delete;
-    ~PageBuffer() { Free(); }
-
-    bool Allocate(uint64_t bytes) {
-        Free();
-        void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
-                                  MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (memory != MAP_FAILED) {
-            pages_ = {static_cast<uint8_t*>(memory), bytes};
-        }
-        return memory != MAP_FAILED;
-    }
-    void Free() {
-        if (!pages_.empty()) {
-            munmap(pages_.data(), pages_.size());
-            pages_ = {};
-        }
-    }
-    std::span<uint8_t> Get() const { return pages_; }
-
-  private:
-    std::span<uint8_t> pages_;
-};
 
 // Somebody who has connected. The first who proves that he knows the secret is the source.
 struct Peer {
@@ -294,7 +254,6 @@ struct {
     std::list<Peer> peers;
     MigrateReceived received = MigrateReceived::Nothing;
     uint64_t bytes = 0;
-    PageBuffer memory;
     uint64_t memoryEnd = 0;  // of the last pages that have come; they come in order
     std::vector<uint8_t> checkpoint;
 } destination;
@@ -384,7 +343,7 @@ bool HandleStranger(Peer* peer) {
                 return false;
             }
             AdoptSource(peer);
-            return destination.memory.Allocate(GuestBytes());
+            return MainMem_AllocBacking(MainMemStorage::Reserved);
         default:
             Log("MIGRATE: Refused a message from somebody who hasn't proved to be the source.\n");
             return false;
@@ -411,21 +370,19 @@ bool TakeCheckpointData(const Peer& peer) {
 }
 
 bool TakePages(const Peer& peer) {
-    const std::span<uint8_t> memory = destination.memory.Get();
+    static constexpr uint8_t kZeroPage[kPageSize] = {};
     const uint64_t offset = peer.header.offset;
-    const bool isZero = peer.body.size() < kPageSize;
-    const uint64_t length = isZero ? kPageSize : peer.body.size();
-    if (offset > memory.size() || length > memory.size() - offset) {
+    const std::span<const uint8_t> pages =
+        peer.body.size() < kPageSize ? std::span<const uint8_t>(kZeroPage) : peer.body;
+    if (offset > GuestBytes() || pages.size() > GuestBytes() - offset) {
         Log("MIGRATE: Received RAM at %ld, which is out of range!\n", static_cast<long>(offset));
         return false;
     }
-    const std::span<uint8_t> target = memory.subspan(offset, length);
-    if (isZero) {
-        std::fill(target.begin(), target.end(), 0);
-    } else {
-        std::copy(peer.body.begin(), peer.body.end(), target.begin());
+    destination.memoryEnd = offset + pages.size();
+    if (!MainMem_GetPageFile()->Write(offset, pages)) {
+        Log("MIGRATE: Couldn't write the guest's memory: %s\n", Err_LastErrnoString());
+        return false;
     }
-    destination.memoryEnd = offset + length;
     return true;
 }
 
@@ -584,8 +541,32 @@ bool MigrateHosted_WriteData(uint64_t offset, const void* data, size_t length) {
     return true;
 }
 
+// The destination's memory begins with zeros, and these aren't sent. The last block always is: it
+// completes the progress there.
 bool MigrateHosted_SendMemory(void (*progress)(int percent)) {
-    return SendPages({MainMem_GetPageFile()->Base(), GuestBytes()}, progress);
+    const uint64_t size = GuestBytes();
+    std::vector<uint8_t> block(kBlockBytes);
+    int lastPercent = 0;
+    for (uint64_t offset = 0; offset < size; offset += block.size()) {
+        block.resize(std::min(kBlockBytes, size - offset));
+        const uint64_t end = offset + block.size();
+        const bool isRead = MainMem_GetPageFile()->Read(offset, block);
+        const bool isZero = block[0] == 0 && memcmp(&block[0], &block[1], block.size() - 1) == 0;
+        if (!isRead ||
+            ((!isZero || end == size) && !SendMessage(MIGRATE_WRITE_PAGE, block, offset))) {
+            Log("MIGRATE: Couldn't write pages %ld-%ld!\n", static_cast<long>(offset / kPageSize),
+                static_cast<long>(end / kPageSize - 1));
+            return false;
+        }
+        const int percent = static_cast<int>(end * 100 / size);
+        if (std::exchange(lastPercent, percent) != percent) {
+            progress(percent);
+            if (!ServeClients()) {
+                return false;
+            }
+        }
+    }
+    return true;
 }
 
 bool MigrateHosted_OfferMachine() {
@@ -638,9 +619,8 @@ bool MigrateHosted_Listen(const MigrateSpec& migration) {
 }
 
 MigrateProgress MigrateHosted_GetProgress() {
-    const uint64_t size = destination.memory.Get().size();
     return {destination.received, destination.bytes,
-            size == 0 ? 0 : static_cast<int>(destination.memoryEnd * 100 / size)};
+            static_cast<int>(destination.memoryEnd * 100 / GuestBytes())};
 }
 
 size_t MigrateHosted_ReadData(uint64_t offset, void* buffer, size_t length) {
@@ -653,24 +633,6 @@ size_t MigrateHosted_ReadData(uint64_t offset, void* buffer, size_t length) {
     const size_t count = std::min<size_t>(length, checkpoint.size() - offset);
     memcpy(buffer, &checkpoint[offset], count);
     return count;
-}
-
-bool MigrateHosted_InstallMemory() {
-    const std::span<uint8_t> received = destination.memory.Get();
-    if (received.size() != GuestBytes()) {
-        Log("MIGRATE: Guest RAM is %lu pages, but we migrated %lu!\n", GuestBytes() / kPageSize,
-            received.size() / kPageSize);
-        return false;
-    }
-    uint8_t* const memory = MainMem_GetPageFile()->Base();
-    for (uint64_t offset = 0; offset < received.size(); offset += kBlockBytes) {
-        const auto block =
-            received.subspan(offset, std::min<uint64_t>(kBlockBytes, received.size() - offset));
-        memcpy(memory + offset, block.data(), block.size());
-        madvise(block.data(), block.size(), MADV_DONTNEED);  // never twice the guest's memory
-    }
-    destination.memory.Free();
-    return true;
 }
 
 bool MigrateHosted_TakeOver(int timeoutMs) {
@@ -686,6 +648,5 @@ void MigrateHosted_Close() {
         DropPeer(&destination.peers.front());
     }
     CloseConnection();
-    destination.memory.Free();
     destination.checkpoint = {};
 }

@@ -71,11 +71,11 @@ struct MigrateProgress {
     uint64_t bytes;
     int percent;  // of the guest's memory
 };
-// The data comes in while the poll loop's main class runs.
+// The data comes in while the poll loop's main class runs, and the guest's memory goes to its
+// place.
 MigrateProgress MigrateHosted_GetProgress();
 // Copies received bytes of the checkpoint, and answers how many there were: fewer at its end.
 size_t MigrateHosted_ReadData(uint64_t offset, void* buffer, size_t length);
-[[nodiscard]] bool MigrateHosted_InstallMemory();
 // The machine could run now. True when it is to run here.
 [[nodiscard]] bool MigrateHosted_TakeOver(int timeoutMs);
 

@@ -88,6 +88,7 @@ std::optional<MigrateSpec> MigrateSpec_Parse(std::span<const uint8_t> text, bool
             std::max(Dictionary_GetInt32(dict.get(), 0, "maxSwitchoverSeconds"), 0)),
         .highPriority = Dictionary_GetString(dict.get(), "high", "priority") != "low",
         .invalidateSourceConfig = Dictionary_GetBool(dict.get(), false, "invalidateSourceConfig"),
+        .destinationName = Dictionary_GetString(dict.get(), "", "destinationName").value_or(""),
     };
     if (spec.migrationId == 0) {
         MsgList_Append(messages,
@@ -101,6 +102,9 @@ std::optional<MigrateSpec> MigrateSpec_Parse(std::span<const uint8_t> text, bool
             "%d characters, by which its two sides know each other.\n",
             static_cast<int>(kMinSecretBytes));
         return std::nullopt;
+    }
+    if (spec.destinationName.empty()) {
+        spec.destinationName = MigrateSpec_AddressText(spec.destination);
     }
     return spec;
 }

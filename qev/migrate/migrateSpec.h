@@ -8,6 +8,8 @@
 //     maxSwitchoverSeconds = "30"              0: as configured
 //     priority = "high"                        or "low"; for the log
 //     invalidateSourceConfig = "TRUE"          the source's file can't be powered on afterwards
+//     destinationName = "b.example:/vm/b.qev"  where its user is then told to look for the machine;
+//                                              the destination's address by default
 //
 // It is written like a machine's file. Kinds of migration that this host has no means for are known
 // by their keys, and refused.
@@ -30,6 +32,7 @@ struct MigrateSpec {
     uint32_t maxSwitchoverSeconds = 0;
     bool highPriority = true;
     bool invalidateSourceConfig = false;
+    std::string destinationName;
 };
 
 // Empty, with the reason in `messages`, for what can't be used. `isSource`: this process is the one

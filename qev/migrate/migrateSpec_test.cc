@@ -28,6 +28,7 @@ TEST(MigrateSpec, IsReadFieldByField) {
     EXPECT_EQ(30u, spec->maxSwitchoverSeconds);
     EXPECT_FALSE(spec->highPriority);
     EXPECT_TRUE(spec->invalidateSourceConfig);
+    EXPECT_EQ("192.0.2.2", spec->destinationName);
 }
 
 TEST(MigrateSpec, RefusesWhatCannotBeDone) {

@@ -115,7 +115,6 @@ void* Migrate_Open(Dumper* dumper, const std::string&, DumperAccess access, void
 }
 
 int32_t Checkpoint_TransferMemoryMigrate(CheckpointState*) {
-    const bool ok = Checkpoint_IsSaving() ? MigrateHosted_SendMemory(Migrate_ShowProgress)
-                                          : MigrateHosted_InstallMemory();
+    const bool ok = !Checkpoint_IsSaving() || MigrateHosted_SendMemory(Migrate_ShowProgress);
     return ok ? CHECKPOINT_DONE : CHECKPOINT_FAILED;
 }

@@ -507,7 +507,34 @@ TEST_P(System, HasTheChipsOfAPC) {
 }
 
 TEST_P(System, RunsCodeAsItIsNow) {
+    // "mov $5, %eax; ret", of which the immediate's last bytes and the return are on the second
+    // page. 0x20000 has others.
+    const std::string onTwoPages =
+        "movw $0x5B8, 0x6FFE; movl $0xC3000000, 0x7000; movl $0xC3000001, 0x20000; mov $0x6FFE, "
+        "%edx; call *%rdx; call *%rdx; call *%rdx; ";
     Check({
+        {"an instruction on two pages", Long, 0, onTwoPages, "ax=5"},
+        {"whose first part changes", Long, 0, onTwoPages + "incb 0x6FFF; call *%rdx", "ax=6"},
+        {"whose second part changes", Long, 0, onTwoPages + "incb 0x7000; call *%rdx", "ax=105"},
+        {"whose second page moves", Long, 0,
+         onTwoPages + "movl $0x20007, TABLE + 7 * 8; invlpg 0x7000; call *%rdx", "ax=105"},
+        {"whose second page goes", Long, 0,
+         onTwoPages + "movb $0, TABLE + 7 * 8; invlpg 0x7000; mov %edx, %ebp; push $0; jmp *%rdx",
+         "#PF(10) cr2=7000"},
+        {"which is seen before another page, too", Long, 0,
+         onTwoPages +
+             "movl $0x6007, TABLE + 0x30 * 8; movl $0x20007, TABLE + 0x31 * 8; mov $0x30FFE, %edx; "
+             "invlpg 0x30000; invlpg 0x31000; call *%rdx",
+         "ax=105"},
+        {"at address 0", Long, 0, "movw $DONE << 8 | 0xCD, 0; push $0; ret", "ax=0"},
+        {"where a return that isn't canonical has a known one's other bits", Long, kOwn,
+         "mov $4, %ecx; 1: call 3f; 2: loop 1b; mov $2b, %eax; bts $60, %rax; push %rax; @ret; 3: "
+         "ret",
+         "#GP(0)"},
+        {"behind a call whose page has moved", Long, 0,
+         "movl $0xC3C0FF48, 0x7000; movl $0xC3C8FF48, 0x20000; mov $0x7000, %edx; call *%rdx; call "
+         "*%rdx; call *%rdx; movl $0x20007, TABLE + 7 * 8; invlpg 0x7000; call *%rdx",
+         "ax=2"},
         {"the next instruction", Long, kOwn, "movb $7, 1f + 1; 1: mov $1, %al", "ax=7"},
         {"a block that has run", Long, 0,
          "mov $3, %ecx; 1: add $1, %al; jmp 2f; 2: incb 1b + 1; loop 1b", "ax=6"},

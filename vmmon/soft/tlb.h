@@ -59,6 +59,8 @@ class TranslationTable {
             Of(linear + i * kPageSize) = kNone;
         }
     }
+    bool HasLocal() const { return numLocal_ != 0; }
+    bool HasGlobal() const { return hasGlobal_; }
     void DropLocal() {
         if (numLocal_ > kListed) {
             Clear();
@@ -96,6 +98,56 @@ class TranslationTable {
     bool hasGlobal_ = false;
 };
 
+// Where compiled code goes on at an address that is known only when a jump runs: mostly behind a
+// call. Looked up by compiled code itself, like the translations.
+//
+// The address is compared whole: the guest may jump to any, and only one that code has been fetched
+// from may lead to code. In memory that is all zeros, only the first place could be taken for that
+// of address 0.
+struct KnownJump {
+    uint64_t rip;
+    const uint8_t* code;
+};
+class KnownJumps {
+  public:
+    KnownJumps() { Forget(0); }
+
+    // An entry's offset is twice the address under this mask: calls don't follow one another more
+    // closely.
+    static constexpr uint32_t kMask = 0x7FF8;
+
+    void Forget(uint64_t rip) {
+        const uint64_t place = (rip & kMask) / kStep;
+        entries_[place] = {place == 0 ? kStep : 0, nullptr};
+    }
+    // Often there is little to forget: some systems change their tables at every system call.
+    void Clear() {
+        if (numListed_ > kListed) {
+            std::ranges::fill(entries_, KnownJump{});
+            Forget(0);
+        } else {
+            for (uint32_t i = 0; i < numListed_; i++) {
+                Forget(listed_[i]);
+            }
+        }
+        numListed_ = 0;
+    }
+
+    // For compiled code, which enters them, and lists their masked addresses as long as there is
+    // room.
+    const KnownJump* First() const { return entries_; }
+    static constexpr uint32_t kListed = 255;
+    const uint32_t* NumListed() const { return &numListed_; }  // up to kListed + 1
+    const uint16_t* Listed() const { return listed_; }
+
+  private:
+    static constexpr uint32_t kStep = sizeof(KnownJump) / 2;
+
+    alignas(64) KnownJump entries_[kMask / kStep + 1];
+    uint32_t numListed_ = 0;
+    uint16_t listed_[kListed + 1];
+};
+
 // Only pages of memory slots enter. A page that can be written has its bit in the slot's log.
 //
 // Instructions have a table of their own. A system's code is a few megabytes in one piece, which
@@ -117,30 +169,51 @@ class TLB {
     }
     void Insert(uint64_t linear, const CodeTranslation& entry, Kind kind) {
         NoteLarge(linear, kind);
+        fetched_.set(PlaceOf(linear));
         code_.Insert(linear, entry, kind.isGlobal);
     }
     // A page of any size.
     void Drop(uint64_t linear) {
         const bool mayBeLarge = large_.test(RegionOf(linear));
+        if (mayBeLarge || fetched_.test(PlaceOf(linear))) {
+            jumps_.Clear();
+        }
         const uint64_t first = mayBeLarge ? linear & ~(kLargestPage - 1) : linear;
         const unsigned numPages = mayBeLarge ? kLargestPage / kPageSize : 1;
         data_.Drop(first, numPages);
         code_.Drop(first, numPages);
     }
     void DropLocal() {
+        if (code_.HasLocal()) {
+            jumps_.Clear();
+            if (!code_.HasGlobal()) {
+                fetched_.reset();
+            }
+        }
         data_.DropLocal();
         code_.DropLocal();
     }
     void DropAll() {
+        jumps_.Clear();
         data_.DropAll();
         code_.DropAll();
         large_.reset();
+        fetched_.reset();
+    }
+
+    // Before code of that kind runs (compiler.h): the jumps belong to one kind.
+    void ChooseJumps(uint64_t codeTag) {
+        if (jumpTag_ != codeTag) {
+            jumpTag_ = codeTag;
+            jumps_.Clear();
+        }
     }
 
     using DataTable = TranslationTable<DataTranslation, 4096, kNoData>;
     using CodeTable = TranslationTable<CodeTranslation, 8192, kNoCode>;
     const DataTable& DataEntries() const { return data_; }
     const CodeTable& CodeEntries() const { return code_; }
+    KnownJumps& Jumps() { return jumps_; }
 
   private:
     static constexpr uint64_t kLargestPage = 4 << 20;
@@ -153,8 +226,15 @@ class TLB {
         }
     }
 
+    static constexpr unsigned kFetchedPages = 1 << 14;
+    static size_t PlaceOf(uint64_t linear) { return linear / kPageSize % kFetchedPages; }
+
     DataTable data_;
     CodeTable code_;
+    KnownJumps jumps_;
+    uint64_t jumpTag_ = 0;
+    // Pages that may have been in the second table, and so may be known to jumps.
+    std::bitset<kFetchedPages> fetched_;
     std::bitset<kRegions> large_;  // where a part of a large page may be cached
 };
 

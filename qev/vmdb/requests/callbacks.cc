@@ -89,6 +89,7 @@ constexpr CallbackRow kOutOfBand[] = {
     {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"/access/vmuser/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"qev/diskHeatStats/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"mks/remote/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"mks/remote/vdp/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
@@ -135,6 +136,22 @@ VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {
     return VMDB_SUCCESS;
 }
 
+void QEVVmdbCbPoweredOff(void*, std::span<const VmdbUpdate> updates) {
+    QEVVmdb_ForEachCommand(updates, [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_BAD_STATE; });
+}
+
+// While the machine is off, the commands for its devices are refused. All else waits for it.
+VmdbError ServeWithoutMachine(VmdbCtx* context, bool serve) {
+    for (const CallbackRow& row : kMain) {
+        if (std::string_view(row.path).ends_with("/##/op")) {
+            VMDB_TRY(serve
+                         ? Vmdb_RegisterCallback(context, row.path, row.flags, QEVVmdbCbPoweredOff)
+                         : Vmdb_UnregisterCallback(context, row.path, QEVVmdbCbPoweredOff));
+        }
+    }
+    return VMDB_SUCCESS;
+}
+
 // A configuration that a client asked for while the machine was off is taken over now: writing the
 // request's path anew makes it a fresh one.
 void RenewCfgRequest(VmdbCtx* context) {
@@ -158,6 +175,7 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
         return true;
     }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
+    QEVVmdb_Require(__func__, ServeWithoutMachine(context, false));
     QEVVmdb_Require(__func__, Register(context, kMain));
     RenewCfgRequest(context);
     return true;
@@ -174,12 +192,16 @@ void QEVVmdbRegisterCallbacksPowerOff(Device*) {
     for (const CallbackRow& row : kMain) {
         QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler));
     }
+    QEVVmdb_Require(__func__, ServeWithoutMachine(context, true));
     QEVVmdbSettleHotPlug();
 }
 
 }  // namespace
 
-VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) { return Register(context, kEarly); }
+VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) {
+    VMDB_TRY(Register(context, kEarly));
+    return ServeWithoutMachine(context, true);
+}
 VmdbError QEVVmdbCb_RegisterOBCallbacks(VmdbCtx* context) { return Register(context, kOutOfBand); }
 
 POWERON_ROW(178, "QEVVmdbRegisterCallbacks", QEVVmdbRegisterCallbacksPowerOn,

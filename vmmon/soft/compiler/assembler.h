@@ -68,6 +68,12 @@ class Assembler {
     void LoadAddress(HostRegister to, const Operand& from, unsigned bytes = 8) {
         Emit(0x8D, bytes, to, from);
     }
+    // The address of what lies near the code. Returns the place of the distance, for Bind.
+    uint8_t* LoadNearAddress(HostRegister to) {
+        Put<uint16_t>(0x8D48);
+        Put(static_cast<uint8_t>(to << 3 | 5));
+        return PutDistance();
+    }
     void Arithmetic(unsigned operation, unsigned bytes, const Operand& rm, int32_t immediate) {
         const bool isShort = immediate == static_cast<int8_t>(immediate);
         Emit(isShort ? 0x83 : 0x81, bytes, static_cast<HostRegister>(operation), rm);

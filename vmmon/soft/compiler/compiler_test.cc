@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "vmmon/soft/memory.h"
 #include "vmmon/soft/rules.h"
 #include "vmmon/testing/randomCode.h"
 #include "vmmon/testing/smallGuest.h"
@@ -300,6 +301,38 @@ TEST(Compiler, DoesWhatTheInterpreterDoes) {
             failures += !difference.empty();
         }
     }
+}
+
+// More code than there is memory for, in an order that jumps about, three times: each part of the
+// memory is used again, and nothing leads to what was there.
+TEST(Compiler, ForgetsTheOldestCode) {
+    constexpr uint32_t kFirst = 0x100000;
+    constexpr uint32_t kPieces = 15000;
+    constexpr uint32_t kStep = 7919;  // has no factor in common with the number of pieces
+    constexpr uint32_t kLoads = soft::kBlockBytes - 5;
+    constexpr uint32_t kPasses = 3;
+    SmallGuest guest(SoftCompiling::Always);
+    guest.Prepare(GuestMode::Long, SmallGuest_Assemble(R"(.code64
+        mov $3, %ecx
+    1:  mov $0x20000, %esi
+        mov $0x100000, %eax; call *%rax
+        add %rsi, %rbx
+        loop 1b
+        mov %rbx, %rax; int $DONE)"));
+    uint32_t piece = 0;
+    for (uint32_t i = 0; i < kPieces; i++) {
+        const uint32_t next = (piece + kStep) % kPieces;
+        std::string code(kLoads, '\xAC');  // LODSB
+        const uint32_t distance = (next - piece - 1) * soft::kBlockBytes;
+        code += next == 0 ? '\xC3' : '\xE9';
+        code.append(reinterpret_cast<const char*>(&distance), sizeof distance);
+        guest.Put(kFirst + piece * soft::kBlockBytes, code);
+        piece = next;
+    }
+    guest.Start();
+    char expected[32];
+    snprintf(expected, sizeof expected, "ax=%x", kPasses * (0x20000 + kPieces * kLoads));
+    EXPECT_EQ(guest.Tell(), expected);
 }
 
 }  // namespace
