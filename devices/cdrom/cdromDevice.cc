@@ -19,6 +19,9 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
+#include "qev/main/device/device.h"
+#include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "vmcore/time/vmTime.h"
 
 struct CDROMDevice {
@@ -328,6 +331,12 @@ bool MayBreakLock(const DiskHandle* disk) {
     }
     const bool cautious =
         ConfigDB_GetBool(true, "cdrom.showIsoLockWarning") && !ToolInstall_IsActive(disk->name);
+    // The guest needs them, and can use the disc or eject it while the user thinks.
+    const DiskLockPause deviceLockPause(Device_GetDefaultLock());
+    const DiskLockPause diskLockPause(disk->lock);
+    const DiskLockPause controllerLockPause(disk->controllerLock);
+    const DiskLockPause vmLockPause(VM_GetLock());  // the last, and so the first to be taken again
+    const VUIGuestGoesOn guestGoesOn;
     return MsgQuestion(Msg_YesNoButtons, cautious ? kNo : kYes,
                        "@&!*@*@(msg.cdromdisconnect.locked)The guest operating system has locked "
                        "the CD-ROM door and is probably using the CD-ROM, which can prevent the "
@@ -440,6 +449,9 @@ DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.cdromdisconnect.kept)The guest operating system has locked the disc.");
         return DEVICE_CONNECT_LATER;
+    }
+    if (!drive->IsConnected()) {  // the guest has ejected it meanwhile
+        return DEVICE_CONNECT_DONE;
     }
     Disk_DrainIO(disk);
     // Commands that arrive while the handle is being closed find the drive empty.

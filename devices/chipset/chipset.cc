@@ -19,6 +19,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "vmcore/monitorAction.h"
 
 uint32_t pciHoleDynStartMB = 0;
@@ -182,5 +183,6 @@ void Chipset_GuestInitiatedPowerOff() {
 
 void Chipset_GuestInitiatedHardReset() {
     Log("Chipset: The guest has requested that the virtual machine be hard reset.\n");
+    VUI_EndQuestions(VUIEnd::Suspend);  // one that leaves the guest running holds the reset up
     Devices_ResetAll(HardResetDone);
 }

@@ -1,5 +1,6 @@
 // Where the guest's datagrams go: to other machines through the host's driver, or to resources of
 // this process; and the doorbells, with which other machines wake it.
+#include <algorithm>
 #include <array>
 
 #include "devices/crosstalk/vmciFilter.h"

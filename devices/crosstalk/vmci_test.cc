@@ -13,11 +13,6 @@
 using testing::Each;
 using testing::ElementsAre;
 
-// Nothing comes from the host's driver.
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn, void*, PollCallbackType) {
-    return true;
-}
-
 namespace {
 
 using Bytes = std::vector<uint8_t>;

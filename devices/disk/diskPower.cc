@@ -198,7 +198,8 @@ bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
     if (file->second.empty()) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.neededBySnapshot)The file '%s' belongs to a snapshot and cannot be "
-            "written to. To use the disk as it was then, revert to the snapshot.\n",
+            "written to. To use the disk as it was then, revert to the snapshot, or copy the "
+            "file.\n",
             file->first.c_str());
     } else {
         Msg_AppendFormatted(

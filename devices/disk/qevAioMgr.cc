@@ -1,6 +1,7 @@
 // The manager's files, the decision about a failed transfer, and its table.
 #include "devices/disk/qevAioMgr.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -66,6 +67,7 @@ struct File : AIOHandle {
     // keeps the handle that a retry replaces: two of them must be able to be open. Whoever opens
     // the file again changes it.
     FileIODescriptor lock;
+    std::atomic<bool> hasLostWrites = false;  // with a medium that was away; the next sync tells it
 
     // Guarded by the lock.
     Underlying underlying;            // never null, nor is what it holds
@@ -110,23 +112,37 @@ void Submit(Request* request);
 
 // ---- Opening files again -----------------------------------------------------------------------
 
-// Takes the lock on the contents, if the file is to have one and `lock` isn't on this very file.
+// Whether the host could save all that was written to the file. Unlike fsync, this doesn't ask the
+// device, which may be gone though everything is on it.
+bool IsSaved(int fd) {
+    return sync_file_range(fd, 0, 0,
+                           SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE |
+                               SYNC_FILE_RANGE_WAIT_AFTER) == 0;
+}
+
+// Takes the lock on the contents, if the file is to have one and hasn't got it on this very file.
 // While a descriptor is open, no other file has its numbers: a medium that was away comes back with
 // others.
-AIOMgrError LockContents(const File& file, FileIODescriptor* lock) {
+AIOMgrError LockContents(File* file) {
+    const int old = file->lock.fd.Get();
     struct stat now, locked;
-    if ((file.accessFlags & FIO_LOCK_CONTENTS) == 0 || Posix_Stat(file.path, &now) != 0 ||
+    if ((file->accessFlags & FIO_LOCK_CONTENTS) == 0 || Posix_Stat(file->path, &now) != 0 ||
         !S_ISREG(now.st_mode) ||
-        (FileIO_IsValid(*lock) && fstat(lock->fd.Get(), &locked) == 0 &&
-         now.st_dev == locked.st_dev && now.st_ino == locked.st_ino)) {
+        (old >= 0 && fstat(old, &locked) == 0 && now.st_dev == locked.st_dev &&
+         now.st_ino == locked.st_ino)) {
         return AIOMGR_SUCCESS;
     }
+    constexpr uint32_t kFlags = FIO_READ | FIO_WRITE | FIO_LOCK_CONTENTS;
     FileIODescriptor taken;
     const AIOMgrError error = AIOMgr_ErrorFromFileIO(
-        FileIO_Open(&taken, file.path,
-                    file.accessFlags & (FIO_READ | FIO_WRITE | FIO_LOCK_CONTENTS), FIO_ACT_OPEN));
+        FileIO_Open(&taken, file->path, file->accessFlags & kFlags, FIO_ACT_OPEN));
     if (error == AIOMGR_SUCCESS) {
-        *lock = std::move(taken);
+        if (old >= 0 && (file->accessFlags & FIO_WRITE) != 0 && !IsSaved(old)) {
+            Warning("QEVAIOMGR: \"%s\" has come back without the last writes.\n",
+                    file->path.c_str());
+            file->hasLostWrites = true;
+        }
+        file->lock = std::move(taken);
     }
     return error;
 }
@@ -135,7 +151,7 @@ AIOMgrError OpenBelow(File* file, FileIOAction action, AIOHandle** handle) {
     AIOMgrError error = AIOMgr_Open(handle, file->path, file->accessFlags & ~FIO_LOCK_CONTENTS,
                                     action, file->manager.c_str());
     if (error == AIOMGR_SUCCESS) {
-        error = LockContents(*file, &file->lock);
+        error = LockContents(file);
         if (error != AIOMGR_SUCCESS) {
             static_cast<void>(AIOMgr_Close(std::exchange(*handle, nullptr)));
         }
@@ -564,6 +580,20 @@ auto Forward(AIOHandle* handle, Arguments... arguments) {
     return function(Below(handle)->get(), arguments...);
 }
 
+AIOMgrError Sync(AIOHandle* handle) {
+    return static_cast<File*>(handle)->hasLostWrites.exchange(false) ? AIOMgr_ErrorFromErrno(EIO)
+                                                                     : Forward<AIOMgr_Sync>(handle);
+}
+
+AIOMgrError StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData) {
+    if (!static_cast<File*>(handle)->hasLostWrites.exchange(false)) {
+        return Forward<AIOMgr_StartSync>(handle, done, clientData);
+    }
+    handle->numFailedSyncs++;
+    done(clientData, 0, 0, AIOMgr_ErrorFromErrno(EIO));
+    return AIOMGR_PENDING;
+}
+
 void ForceSyncMode(AIOHandle* handle, bool on) {
     {
         const ExclLockScope scope(Lock());
@@ -622,8 +652,8 @@ const AIOMgrInterface gQevSimpleAIOMgr = {
     .wait = Wait,
     .getSize = Forward<AIOMgr_GetSize, uint64_t*>,
     .truncate = Forward<AIOMgr_Truncate, uint64_t>,
-    .sync = Forward<AIOMgr_Sync>,
-    .startSync = Forward<AIOMgr_StartSync, AIOMgrCompletionFn, void*>,
+    .sync = Sync,
+    .startSync = StartSync,
     .countFailedSyncs = CountFailedSyncs,
     .isAsync = Forward<AIOMgr_IsAsync>,
     .forceSyncMode = ForceSyncMode,

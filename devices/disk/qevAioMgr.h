@@ -2,7 +2,9 @@
 //
 // It forwards everything to the manager that "aiomgr.simple" names. A transfer that fails is tried
 // again, and then the user is asked: whoever frees space on a full file system or plugs a medium
-// back in loses no write. It serves from the power-on of "QEVAIOManager" to its power-off.
+// back in loses no write. What the host hadn't saved when the medium went is the exception, and
+// fails the guest's next flush. The manager serves from the power-on of "QEVAIOManager" to its
+// power-off.
 #pragma once
 
 #include "lib/aiomgr/aioMgrInterface.h"

@@ -1,5 +1,6 @@
 #include "devices/legacy/sioZorad.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "devices/legacy/sio.h"

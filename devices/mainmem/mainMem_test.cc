@@ -30,10 +30,6 @@ bool poweredOff;
 
 int64_t File_GetFreeSpace(const std::string&, FileMissing) { return freeSpace; }
 void QEV_StopVCPUs(bool stop, const char*) { stopCount += stop ? 1 : -1; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn check, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(check, data, false);
-}
 bool QEVRequestPowerOff() { return poweredOff = true; }
 
 namespace {

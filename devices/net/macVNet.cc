@@ -22,6 +22,7 @@
 namespace {
 
 constexpr uint32_t kReadPollFlags = PollFlagPeriodic | PollFlagRemoveAtPowerOff | PollFlagRead;
+constexpr PollClassMask kReceiveClasses = PollMaskMain | PollMaskGuest;
 constexpr int64_t kPeriodicPollUs = 10'000;
 constexpr int64_t kReceiveRetryUs = 10'000;
 constexpr int64_t kRenewRetryUs = 1'000'000;
@@ -85,18 +86,20 @@ void OnRested(void* data);
         return;
     }
     if (state.receivePoll == ReceivePoll::Waiting) {
-        Poll_CallbackRemove(PollMaskMain, kReadPollFlags, OnReadable, adapter, PollDevice);
+        Poll_CallbackRemove(kReceiveClasses, kReadPollFlags, OnReadable, adapter, PollDevice);
     } else if (state.receivePoll == ReceivePoll::Resting) {
-        Poll_CallbackRemoveRTime(OnRested, adapter, false);
+        Poll_CallbackRemove(kReceiveClasses, PollFlagRemoveAtPowerOff, OnRested, adapter,
+                            PollRTime);
     }
     if (wanted == ReceivePoll::Waiting &&
-        Poll_Callback(PollMaskMain, kReadPollFlags, OnReadable, adapter, PollDevice,
+        Poll_Callback(kReceiveClasses, kReadPollFlags, OnReadable, adapter, PollDevice,
                       MACVNetPort_GetDataFd(*state.port), adapter->callbacks.lock) != PollSuccess) {
         wanted = ReceivePoll::Resting;
     }
     if (wanted == ReceivePoll::Resting) {
-        Poll_CallbackRTime(OnRested, adapter, state.port->isLost ? kRenewRetryUs : kReceiveRetryUs,
-                           false, adapter->callbacks.lock);
+        static_cast<void>(Poll_Callback(
+            kReceiveClasses, PollFlagRemoveAtPowerOff, OnRested, adapter, PollRTime,
+            state.port->isLost ? kRenewRetryUs : kReceiveRetryUs, adapter->callbacks.lock));
     }
     state.receivePoll = wanted;
 }

@@ -9,12 +9,6 @@
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "vmcore/testing/fakeGuest.h"
 
-// The fixture keeps descriptors' callbacks among its timers.
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
-
 namespace {
 
 enum Port : uint16_t { DATA = 0x378, STATUS, CONTROL, EPP };

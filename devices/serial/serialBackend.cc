@@ -29,6 +29,7 @@ namespace {
 constexpr size_t kCongestion = 4096;
 constexpr size_t kMostWaiting = kCongestion + 64;  // a driver fills the FIFO without looking again
 constexpr int64_t kTimerUs = 1'000'000;
+constexpr PollClassMask kPollClasses = PollMaskMain | PollMaskGuest;
 constexpr int kOpenFlags = O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
 constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 constexpr mode_t kPrivate = 0600;  // the port may be a console
@@ -170,10 +171,11 @@ bool SerialBackend::OpenTerminal(const std::string& path) {
 }
 
 // Terminals that aren't serial lines have no modem signals; each of their users has one of his own.
+// So has the user of /dev/tty, which may be a line, but is another one for everybody.
 bool SerialBackend::LockLine(const std::string& path) {
     int signals;
     const std::optional<std::string> device = File_FullPath(path);
-    if (ioctl(peer_.Get(), TIOCMGET, &signals) != 0 || !device) {
+    if (ioctl(peer_.Get(), TIOCMGET, &signals) != 0 || !device || *device == "/dev/tty") {
         return true;
     }
     File_GetPathName(*device, nullptr, &lineName_);
@@ -371,8 +373,8 @@ void SerialBackend::SetWatch(Watch* watch, const Descriptor& fd, bool active) {
     }
     const uint32_t flags = watch->direction | PollFlagPeriodic;
     if (!active) {
-        Poll_CallbackRemove(PollMaskMain, flags, watch->callback, this, PollDevice);
-    } else if (Poll_Callback(PollMaskMain, flags, watch->callback, this, PollDevice, fd.Get(),
+        Poll_CallbackRemove(kPollClasses, flags, watch->callback, this, PollDevice);
+    } else if (Poll_Callback(kPollClasses, flags, watch->callback, this, PollDevice, fd.Get(),
                              lock_) != PollSuccess) {
         return;  // tried again at the next change
     }

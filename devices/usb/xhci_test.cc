@@ -2,6 +2,7 @@
 // guest's driver and of the MKS.
 #include <gmock/gmock.h>
 
+#include <bit>
 #include <random>
 
 #include "devices/pci/testing/pciGuest.h"
@@ -26,10 +27,6 @@ int numModeChanges = 0;
 
 }  // namespace
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 void MKSGamingMouse_DevicesChanged() { numModeChanges++; }
 std::optional<SWBScreenDef> SWBScreen_GetInfo(int32_t id) {
     return id < numScreens ? std::optional(kScreens[id]) : std::nullopt;

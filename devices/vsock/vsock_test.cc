@@ -15,11 +15,6 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
-
 namespace {
 
 using Bytes = std::vector<uint8_t>;

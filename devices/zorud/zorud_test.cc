@@ -727,7 +727,3 @@ TEST_F(ZORUD, SurvivesHostileGuests) {
 }  // namespace
 
 int Migrate_GetMigrationType() { return migrationType; }
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}

@@ -47,6 +47,7 @@ constexpr uint64_t kWakeUp = 0;           // in place of a request
 constexpr int kMaxPerPass = 64;           // completions that run before the poll loop looks around
 constexpr uint64_t kMaxHeldNs = 50'000;   // how long requests wait for others to join them
 constexpr uint32_t kPollFlags = PollFlagPeriodic | PollFlagRead;
+constexpr PollClassMask kPollClasses = PollMaskMain | PollMaskGuest;
 
 // The calls of the library return 0 or more, or a negative errno.
 struct AIOLibrary {
@@ -545,7 +546,7 @@ void TearDown() {
         StopWatcher();
     }
     if (manager->polling) {
-        Poll_CallbackRemove(PollMaskMain, kPollFlags, RunCompletions, nullptr, PollDevice);
+        Poll_CallbackRemove(kPollClasses, kPollFlags, RunCompletions, nullptr, PollDevice);
     }
     library.destroy(manager->context);
     manager.reset();
@@ -560,7 +561,7 @@ bool Start() {
         return false;
     }
     manager = std::move(started);
-    manager->polling = Poll_Callback(PollMaskMain, kPollFlags, RunCompletions, nullptr, PollDevice,
+    manager->polling = Poll_Callback(kPollClasses, kPollFlags, RunCompletions, nullptr, PollDevice,
                                      MXUser_GetEventWaitHandle(manager->completionsAvailable.get()),
                                      nullptr) == PollSuccess;
     if (!manager->polling) {

@@ -28,6 +28,7 @@ enum PollClass : int {
     PollClassPump = 2,        // nested waits that keep management and user interface alive
     PollClassCheckpoint = 3,  // the main thread during a checkpoint, and the migration's waits
     PollClassMks = 4,         // the thread of screens and input
+    PollClassGuest = 5,       // the main thread while it waits for the user, but the guest doesn't
 };
 
 // Bit n stands for class n. Bits 0 to 30 may be used; several bits are combined with "|".
@@ -37,6 +38,7 @@ inline constexpr PollClassMask PollMaskPaused = 0x2;
 inline constexpr PollClassMask PollMaskPump = 0x4;
 inline constexpr PollClassMask PollMaskCheckpoint = 0x8;
 inline constexpr PollClassMask PollMaskMks = 0x10;
+inline constexpr PollClassMask PollMaskGuest = 0x20;
 inline constexpr PollClassMask PollMaskMainThread = 0xF;  // whatever the main thread waits for
 
 // The type gives the meaning of the `info` argument. Delays are microseconds.

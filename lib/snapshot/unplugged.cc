@@ -110,6 +110,9 @@ SnapshotError Snapshot_GetNeededDisks(const SnapshotMachine& machine,
     }
     const std::vector<SnapshotRecord>& snapshots = session.database.snapshots;
     for (auto record = snapshots.rbegin(); record != snapshots.rend(); ++record) {
+        if (!File_Exists(session.Resolve(record->stateFile))) {
+            continue;  // nobody can go back to it
+        }
         for (const SnapshotDisk& disk : record->disks) {
             const std::string path = session.FindDisk(disk.fileName);
             SnapshotChain chain;

@@ -37,7 +37,7 @@ struct WorkerGroup {
 
 namespace {
 
-constexpr PollClassMask kCompletionClasses = PollMaskMain | PollMaskPaused;
+constexpr PollClassMask kCompletionClasses = PollMaskMain | PollMaskPaused | PollMaskGuest;
 constexpr uint32_t kCompletionFlags = PollFlagPeriodic | PollFlagRead;
 
 // What a wait is for. Each item of the library's queues is looked at with these.

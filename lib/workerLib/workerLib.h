@@ -2,7 +2,7 @@
 //
 // Work is queued per group; a group's quota is the number of its items that worker threads run at
 // the same time. When an item's work is done its completion function runs in the poll loop (classes
-// 0 and 1) or on a thread that waits for the item, never on a worker, and always under the
+// 0, 1 and 5) or on a thread that waits for the item, never on a worker, and always under the
 // completion lock. Completions run in the order in which the work finished.
 //
 // Everything but the library's start and stop may be called on any thread.

@@ -18,6 +18,16 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
+// Serves the client's connection until the condition holds. False when it doesn't come to that.
+bool ServeUntil(const std::function<bool()>& condition) {
+    constexpr int kTurns = 1000;
+    for (int turn = 0; turn < kTurns && !condition(); turn++) {
+        int32_t waitMs = 100;
+        VmdbOnPoll_LoopFor(&waitMs);
+    }
+    return condition();
+}
+
 std::string ReadFile(const std::string& path) {
     std::stringstream text;
     text << std::ifstream(path).rdbuf();
@@ -228,15 +238,14 @@ pciBridge4.functions = "8"
         }
         return false;
     };
-    for (int turn = 0; turn < 1000 && !hasAdapter(); turn++) {
-        int32_t waitMs = 100;
-        VmdbOnPoll_LoopFor(&waitMs);
-    }
-    EXPECT_TRUE(hasAdapter()) << machine.Log();
+    EXPECT_TRUE(ServeUntil(hasAdapter)) << machine.Log();
     EXPECT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    EXPECT_TRUE(ServeUntil([&] {
+        return ReadFile(machine.Path("vm.qev")).find("isolation.tools.dnd.disable = \"TRUE\"") !=
+               std::string::npos;
+    }));
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
-                AllOf(HasSubstr("ethernet1.present = \"TRUE\""), HasSubstr("vmci0.id = "),
-                      HasSubstr("isolation.tools.dnd.disable = \"TRUE\"")));
+                AllOf(HasSubstr("ethernet1.present = \"TRUE\""), HasSubstr("vmci0.id = ")));
 
     // A client that hasn't seen the adapter yet doesn't remove it.
     EXPECT_EQ(client.Request("qev/cfgState", {{"val/generationNo", std::to_string(generation + 1)},
@@ -273,14 +282,9 @@ floppy0.startConnected = "FALSE"
     EXPECT_THAT(client.Get(refusal + "/error/text"), HasSubstr("\"floppy0\" can't be removed"));
     EXPECT_EQ(client.Get(remove("nvmeDev0:0")), "done");
     EXPECT_TRUE(machine.AwaitLog("Device nvme0:0 hotremove successfully initiated"));
-    const auto isThere = [&] {
-        return Vmdb_IsSet(client.Ctx(), "qev/cfgState/val/dev/#_nvmeDev0:0") == VMDB_SUCCESS;
-    };
-    for (int turn = 0; turn < 1000 && isThere(); turn++) {
-        int32_t waitMs = 100;
-        VmdbOnPoll_LoopFor(&waitMs);
-    }
-    EXPECT_FALSE(isThere());
+    EXPECT_TRUE(ServeUntil([&] {
+        return Vmdb_IsSet(client.Ctx(), "qev/cfgState/val/dev/#_nvmeDev0:0") == VMDB_FALSE;
+    }));
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
                 AllOf(Not(HasSubstr("nvme0:0")), HasSubstr("floppy0.present = \"TRUE\""),
                       Not(HasSubstr("log.fileName"))));
@@ -550,12 +554,10 @@ TEST(VmdbClient, EveryCommandIsAnswered) {
         const std::string status = client.Get(command.first + "status");
         return status == "done" || status == "error" || status == "canceled";
     };
-    for (int turn = 0; turn < 600 && !waiting.empty(); turn++) {
-        int32_t waitMs = 100;
-        VmdbOnPoll_LoopFor(&waitMs);
+    EXPECT_TRUE(ServeUntil([&] {
         std::erase_if(waiting, isAnswered);
-    }
-    EXPECT_THAT(waiting, testing::IsEmpty());
+        return waiting.empty();
+    })) << testing::PrintToString(waiting);
 }
 
 // Writes each node that clients may write, with values that fit its type and some that don't. The

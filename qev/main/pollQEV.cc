@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int kPermanentClasses = 5;  // those after them end with the machine
+constexpr int kPermanentClasses = 6;  // those after them end with the machine
 
 class PollQEV : public PollLoop {
   public:
@@ -162,7 +162,8 @@ void PollQEV::AddVirtual(Registration& timer, int64_t delayUs) {
 }
 
 void PollQEV::RunVirtualTimers(int pollClass) {
-    if (pollClass != PollClassMain || timers_[kVirtualQueue].empty()) {
+    if ((pollClass != PollClassMain && pollClass != PollClassGuest) ||
+        timers_[kVirtualQueue].empty()) {
         return;
     }
     const int64_t nowUs = NowUs();

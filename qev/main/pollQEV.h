@@ -11,7 +11,7 @@
 
 #include "lib/poll/poll.h"
 
-// Installs the implementation into the poll front end: classes 0 to 4.
+// Installs the implementation into the poll front end: classes 0 to 5.
 void PollQEV_Install();
 
 // Before the power-on table is walked. Always true.

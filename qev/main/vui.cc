@@ -14,6 +14,7 @@
 #include "lib/misc/memUtil.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
+#include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 #include "lib/user/msgTerminal.h"
 #include "qev/calls/automation.h"
@@ -21,6 +22,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
 #include "qev/main/device/device.h"
+#include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/userMessages.h"
@@ -300,13 +302,23 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
         VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
 }
 
-thread_local int clientRequests = 0;  // VUIClientRequest that live
+thread_local const VUIClientRequest* clientRequest = nullptr;  // the innermost one
+bool guestGoesOn = false;  // beside the next question; main thread
+
+// Serves the guest until the time is over, or something has happened.
+void ServeGuest(int timeoutMs) {
+    Poll_LoopTimeout(false, nullptr, PollClassGuest, static_cast<uint32_t>(timeoutMs) * 1000);
+}
 
 // The terminal is where the user is, but a client may be quicker, and others aren't kept waiting.
 unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
                        const MsgList& messages) {
     constexpr int kTerminalWaitMs = 50;
-    const GuestPause pause;
+    const bool servesGuest = VThread_CurID() == qevThreadID && std::exchange(guestGoesOn, false);
+    std::optional<GuestPause> pause;
+    if (!servesGuest) {
+        pause.emplace();
+    }
     const int defaultAnswer = static_cast<int>(defaultButton);
     Dialog dialog = {.type = VUIDialogType::Question,
                      .isNews = false,
@@ -326,8 +338,8 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     const OpenQuestion question(false);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
-        const bool isForClient = clientRequests != 0 && !VUINoConnection(false) &&
-                                 !timeouts.IsOver(VUIDialogType::Question);
+        const bool isForClient =
+            VUIClientRequest::IsClientThere() && !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
@@ -335,9 +347,12 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
             }
             answer = MsgTerminalTakeAnswer(
                 labels.size(), isForClient ? std::nullopt : std::optional(defaultButton),
-                kTerminalWaitMs);
-        } else {
+                servesGuest ? 0 : kTerminalWaitMs);
+        } else if (!servesGuest) {
             Util_SleepUsec(kTerminalWaitMs * 1000);
+        }
+        if (servesGuest && !answer) {
+            ServeGuest(kTerminalWaitMs);
         }
         if (answer && IsPending(dialog)) {
             VUIDialogReply(dialog.id, static_cast<int>(*answer), VUIReplySource::Process);
@@ -482,8 +497,25 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source) {
     return true;
 }
 
-VUIClientRequest::VUIClientRequest() { clientRequests++; }
-VUIClientRequest::~VUIClientRequest() { clientRequests--; }
+VUIClientRequest::VUIClientRequest(std::function<bool()> isThere)
+    : isThere_(std::move(isThere)), outer_(std::exchange(clientRequest, this)) {}
+VUIClientRequest::~VUIClientRequest() { clientRequest = outer_; }
+bool VUIClientRequest::IsClientThere() {
+    return clientRequest != nullptr && clientRequest->isThere_() && !VUINoConnection(false);
+}
+bool VUI_HasTreeClient() { return QEVVmdb_GetNumConnections("ui") != 0; }
+
+VUIGuestGoesOn::VUIGuestGoesOn() {
+    if (VThread_CurID() == qevThreadID) {
+        guestGoesOn = true;
+    }
+}
+
+VUIGuestGoesOn::~VUIGuestGoesOn() {
+    if (VThread_CurID() == qevThreadID) {
+        guestGoesOn = false;
+    }
+}
 
 void VUI_EndQuestions(VUIEnd end) {
     for (const Dialog& dialog : CopyPendingDialogs()) {

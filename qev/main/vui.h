@@ -10,6 +10,7 @@
 // Any thread may call, unless a call says otherwise.
 #pragma once
 
+#include <functional>
 #include <string>
 
 // Nobody is there to see a message or, with `dialog`, to answer one.
@@ -29,14 +30,34 @@ enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
 
 // While one lives, the thread carries out what a client has asked for. Where nobody is at the
-// terminal, as in the background, its questions wait for a client's answer; all others take their
-// default one.
+// terminal, as in the background, its questions wait for a client's answer as long as `isThere`
+// says that the client is; all others take their default one.
 class VUIClientRequest {
   public:
-    VUIClientRequest();
+    explicit VUIClientRequest(std::function<bool()> isThere);
     ~VUIClientRequest();
     VUIClientRequest(const VUIClientRequest&) = delete;
     VUIClientRequest& operator=(const VUIClientRequest&) = delete;
+
+    static bool IsClientThere();  // of the thread's innermost one; false without one
+
+  private:
+    const std::function<bool()> isThere_;
+    const VUIClientRequest* const outer_;
+};
+// For requests through the tree database, which don't tell their client.
+bool VUI_HasTreeClient();
+
+// While one lives on the main thread, its next question on the terminal leaves the guest running,
+// with its network and disks. Other clients' requests wait all the same. Only for whoever has given
+// up the VM lock and those of devices, and looks again afterwards what the guest has done
+// meanwhile.
+class VUIGuestGoesOn {
+  public:
+    VUIGuestGoesOn();
+    ~VUIGuestGoesOn();
+    VUIGuestGoesOn(const VUIGuestGoesOn&) = delete;
+    VUIGuestGoesOn& operator=(const VUIGuestGoesOn&) = delete;
 };
 
 // --- Status messages: lines that clients show as long as something lasts. Main thread. ---

@@ -8,11 +8,14 @@
 #include "lib/config/configDB.h"
 #include "lib/misc/descriptor.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/thread/vthread.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
 #include "qev/main/pollQEV.h"
+#include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/vm.h"
 #include "qev/zorad/userMessages.h"
 #include "qev/zorad/zoradTransport.h"
 
@@ -32,6 +35,8 @@ std::vector<std::string> seen;
 std::deque<std::function<void()>> actions;
 int lastDialog = 0;
 int openDialogs = 0;
+int pauses = 0;  // of the guest
+int timesServed = 0;
 
 class VUITest : public machineTest::Machine {
   protected:
@@ -78,6 +83,11 @@ void QEVVmdb_DialogQueue(VUIDialogType type, int detail, const MsgList& messages
 }
 void Zorad_MessageDismiss(int, int answer) { seen.push_back("dismiss " + std::to_string(answer)); }
 void VMAutomation_OpenUIDialog(bool) { openDialogs++; }
+void MonitorLoop_Pause(bool pause) { pauses += pause ? 1 : -1; }
+void Poll_LoopTimeout(bool, const PollExitFlag*, int pollClass, uint32_t) {
+    EXPECT_EQ(pollClass, PollClassGuest);
+    timesServed++;
+}
 void VMAutomation_CloseUIDialog(bool) { openDialogs--; }
 bool QEVVmdb_Progress(const char*, const std::string& text, int percent, bool cancellable) {
     seen.push_back(std::to_string(percent) + " " + text);
@@ -146,13 +156,34 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
                }};
     EXPECT_EQ(Ask(), 0u);
     EXPECT_EQ(inner, 1u);
+    // One that the guest needn't wait for; one that comes meanwhile holds it up all the same.
+    VM vm;
+    theCurrentVM = &vm;
+    qevThreadID = VThread_CurID();
+    {
+        const VUIGuestGoesOn guestGoesOn;
+        actions = {[] {
+                       EXPECT_EQ(pauses, 0);
+                       EXPECT_GT(timesServed, 0);
+                       actions.push_front([] {
+                           EXPECT_EQ(pauses, 1);
+                           Reply(lastDialog, 0);
+                       });
+                       Ask();
+                   },
+                   [&] { type("0\n"); }};
+        EXPECT_EQ(Ask(), 0u);
+    }
+    EXPECT_EQ(pauses, 0);
+    theCurrentVM = nullptr;
     writer.Reset();
     EXPECT_EQ(Ask(), 1u);
     // Whoever has caused the question is there to answer it.
-    const VUIClientRequest request;
+    bool isThere = true;
+    const VUIClientRequest request([&] { return isThere; });
     actions = {[] {}, [] { Reply(lastDialog, 0); }};
     EXPECT_EQ(Ask(), 0u);
-    actions = {[] {}, [] { connections = 0; }};
+    actions = {[] {}, [&] { isThere = false; }};
     EXPECT_EQ(Ask(), 1u);
     dup2(before.Get(), STDIN_FILENO);
 }

@@ -86,7 +86,7 @@ void Schedule(const ZoradRequest& request, const ZoradOperation& operation, Zora
 void Call(const ZoradRequest& request, const ZoradOperation& operation,
           std::span<const ZoradArgument> arguments) {
     Device* const device = ZoradRequest_GetDevice(request);
-    const VUIClientRequest asker;
+    const VUIClientRequest asker([&] { return ZoradRequest_HasClient(request); });
     Zorad_LockDevice(device);
     const ZoradOutcome outcome = operation.call(StubOf(device).table, device, request, arguments);
     Zorad_UnlockDevice(device);

@@ -106,6 +106,9 @@ void NoteCall(const VpDynamicProbe* row) {
     }
     returnAddress += LinearBase(context, VCPU_CS);
     const std::lock_guard guard(lock);
+    if (std::ranges::find(points, row, &Point::row) == points.end()) {
+        return;  // the script has ended meanwhile
+    }
     // One that had the same place on the stack is over, though its return wasn't seen.
     std::erase_if(calls, [&](const Call& call) {
         return call.row == row && call.stackPointer == stackPointer;
@@ -120,7 +123,7 @@ void NoteCall(const VpDynamicProbe* row) {
 // The functions that have returned to the point: more than one when the last of them was called by
 // a jump.
 std::vector<const VpDynamicProbe*> TakeReturns(uint64_t address) {
-    constexpr uint64_t kMostArguments = 0x10000;  // that a return takes off the stack
+    constexpr uint64_t kMostArguments = 0x100;  // bytes that a return takes off the stack
     const uint64_t stackPointer = VC_GetReg64(VCPU_RSP);
     uint64_t innermost = 0;
     for (const Call& call : calls) {

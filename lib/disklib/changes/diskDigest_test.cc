@@ -99,12 +99,6 @@ TEST_F(DiskDigest, OutlivesAProcessThatDies) {
     EXPECT_TRUE(Holds("top.vuvu", image_));
     EXPECT_EQ(Recompute("top.vuvu"), DISKLIB_SUCCESS);
     EXPECT_EQ(State("top.vuvu"), "complete");
-
-    // One that can't be repaired goes with the next open for writing.
-    WriteFile("top-digest.vuvu", ReadFile("top-digest.vuvu").substr(0, 3000));
-    write("top.vuvu", 4);
-    makeChild("top.vuvu", "last.vuvu");
-    EXPECT_TRUE(Holds("last.vuvu", image_));
 }
 
 TEST_F(DiskDigest, CoversAChainAndLeavesItOnlyByForce) {

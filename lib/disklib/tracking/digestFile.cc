@@ -237,15 +237,19 @@ thread_local bool openingDigest = false;
 
 DigestLibError OpenDigest(DigestLibFile* digest, bool deferred) {
     constexpr char kFunction[] = "DigestLib_FileOpen";
-    // A process may have died while it had the digest open.
-    const DiskLibError error =
-        DiskLibOpenWithRepair(digest->path, digest->flags, nullptr, &digest->disk);
+    DiskLibError error = DiskLibOpenInt(digest->path, digest->flags, nullptr, &digest->disk);
+    // A process may have died while it had the digest open, or that of the parent.
+    if ((error == DISKLIB_NEEDSREPAIR || error == DISKLIB_OPENPARENT) &&
+        !DiskLib_Failed(
+            DiskLibOpenWithRepair(digest->path, digest->flags, nullptr, &digest->disk))) {
+        error = DISKLIB_SUCCESS;
+    }
     if (DiskLib_Failed(error)) {
         Log("DIGESTLIB-FILE : %s: could not open digest disk '%s': %s (%d).\n", kFunction,
             digest->path.c_str(), DiskLib_Err2String(error), error);
-        // Without its digest the disk loses nothing, but with a damaged one it can't get children.
-        if (error != DISKLIB_FILENOTFOUND && error != DISKLIB_NEEDSREPAIR &&
-            error != DISKLIB_INVALIDDISK) {
+        // Without its digest the disk loses nothing, but with one that can't be repaired it could
+        // get no children.
+        if (error != DISKLIB_FILENOTFOUND && error != DISKLIB_NEEDSREPAIR) {
             return DIGEST_FAILED;
         }
         Log("DIGESTLIB-FILE :%s : digest disk '%s' not present.\n", kFunction,

@@ -1,5 +1,6 @@
 #include "qev/tools/install/toolsUpgrade.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <memory>

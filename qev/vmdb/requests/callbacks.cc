@@ -89,6 +89,7 @@ constexpr CallbackRow kOutOfBand[] = {
     {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
+    {"/access/vmuser/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"qev/diskHeatStats/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"mks/remote/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"mks/remote/vdp/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},

@@ -578,7 +578,7 @@ void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates) {
     std::string request;
     const std::unique_ptr<VmdbCtx> context = QEVVmdbBeginBusyOpFromVmdbUpdate(updates, &request);
     if (context != nullptr) {
-        const VUIClientRequest asker;
+        const VUIClientRequest asker(VUI_HasTreeClient);
         const VmdbError error =
             LoggedSetCfgState(__func__, context.get(), request, request + "param/");
         if (error < 0 && Msg_HasPending()) {

@@ -188,7 +188,7 @@ void CarryOut(const char* name, std::span<const VmdbUpdate> updates,
     std::string path;
     const std::unique_ptr<VmdbCtx> context = QEVVmdbBeginBusyOpFromVmdbUpdate(updates, &path);
     if (context != nullptr) {
-        const VUIClientRequest asker;
+        const VUIClientRequest asker(VUI_HasTreeClient);
         const VmdbError error = request(context.get());
         if (error < 0 && error != VMDB_MESSAGE_SHOWN) {
             Log("%s Failed: %s\n", name, Vmdb_GetErrorText(error));
