@@ -171,10 +171,11 @@ bool SerialBackend::OpenTerminal(const std::string& path) {
 }
 
 // Terminals that aren't serial lines have no modem signals; each of their users has one of his own.
+// So has the user of /dev/tty, which may be a line, but is another one for everybody.
 bool SerialBackend::LockLine(const std::string& path) {
     int signals;
     const std::optional<std::string> device = File_FullPath(path);
-    if (ioctl(peer_.Get(), TIOCMGET, &signals) != 0 || !device) {
+    if (ioctl(peer_.Get(), TIOCMGET, &signals) != 0 || !device || *device == "/dev/tty") {
         return true;
     }
     File_GetPathName(*device, nullptr, &lineName_);

@@ -1,6 +1,7 @@
 // The IDE controller as a driver meets it, with a disk and a CD-ROM drive on its first channel.
 #include "devices/scsi/testing/storageGuest.h"
 #include "devices/vide/videShared.h"
+#include "qev/calls/disk.h"
 
 namespace {
 
@@ -163,6 +164,17 @@ TEST_F(IDE, InterruptsOnceForEachBlockOfProgrammedIO) {
         }
         EXPECT_EQ(Acknowledge(), kVIDEStatusReady);
         EXPECT_EQ(OnDisk("ide0:0", to, kSectors), data);
+    }
+}
+
+// A machine whose processor then runs into garbage is told of a broken boot record.
+TEST_F(IDE, TellsOfAReadOfTheBootRecord) {
+    for (const uint64_t sector : {0, 1}) {
+        Bytes data;
+        Command(ATA_READ_SECTORS, sector, 1);
+        EXPECT_EQ(Acknowledge(), kVIDEStatusData);
+        Receive(&data, 512);
+        EXPECT_EQ(Disk_LastIOWasMBR(), sector == 0);
     }
 }
 
