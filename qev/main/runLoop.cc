@@ -295,7 +295,9 @@ void ServeUntilVCPUsStop() {
     VM* vm = theCurrentVM;
     bool stopping = false;
     while (MonitorLoop_VCPUsRunning()) {
-        if (vm->reportedPoweredOn && (restart || powerCycleWishes.powerOffAfterwards)) {
+        // A machine that is about to restart has reported, too: its successor ends the restart.
+        if (vm->reportedPoweredOn && !IsStopRequested(vm->runState) &&
+            (restart || powerCycleWishes.powerOffAfterwards)) {
             EndRestart();
         }
         if (Checkpoint_TakeStunRequest()) {

@@ -24,6 +24,7 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "vmcore/monitorLoop.h"
 
@@ -38,6 +39,7 @@ namespace {
 struct Script {
     bool (*powerOn)() = nullptr;  // a module's, late in the table
     void (*started)() = nullptr;  // from the main loop, when the virtual CPU runs
+    void (*ended)() = nullptr;    // while the machine powers off
     bool (*cancel)(uint64_t row) = nullptr;
 } script;
 
@@ -46,6 +48,7 @@ int revertResult = 0;
 bool deviceResetResult = false;
 std::atomic<bool> vcpuRuns = false;
 std::atomic<bool> vcpuStops = false;
+int passesToStop = 0;  // of the main loop, which others wake while the virtual CPU still runs
 std::thread vcpu;
 
 void Event(const char* what) { Log("EVENT %s\n", what); }
@@ -66,7 +69,12 @@ bool LastPowerOn() {
     return true;
 }
 void LastPowerOff(Device*) { Event("last off"); }
-void OnlyPowerOff(Device*) { Event("off"); }
+void OnlyPowerOff(Device*) {
+    Event("off");
+    if (script.ended != nullptr) {
+        script.ended();
+    }
+}
 bool NoMachine() { return true; }
 
 void AfterStart(void*) { script.started(); }
@@ -92,11 +100,20 @@ void MonitorLoop_StartVCPU0() {
     EXPECT_EQ(Poll_Callback(PollMaskMain, 0, AfterStart, nullptr, PollRTime, 0, nullptr),
               PollSuccess);
 }
-bool MonitorLoop_VCPUsRunning() { return vcpuRuns; }
+bool MonitorLoop_VCPUsRunning() {
+    if (passesToStop > 0) {
+        QEV_WakeMainLoop();
+        if (--passesToStop == 0) {
+            vcpuStops = true;
+            vcpuStops.notify_all();
+        }
+    }
+    return vcpuRuns;
+}
 void MonitorLoop_StopVCPUs() {
     Event("stop");
-    vcpuStops = true;
-    vcpuStops.notify_all();
+    passesToStop = 2;
+    QEV_WakeMainLoop();
 }
 void MonitorLoop_DestroyVCPUThreads() { vcpu.join(); }
 
@@ -199,14 +216,19 @@ TEST_F(RunLoopTest, AFailedPowerOnUndoesWhatWasDone) {
 }
 
 TEST_F(RunLoopTest, AResetWalksTheTableAgain) {
-    const Script twice = {.started = [] {
-        if (cycles == 2) {
-            RequestPowerOff();
-        } else {
-            Require(QEVRequestReset());
-            Require(!QEVRequestReset());  // under way
-        }
-    }};
+    const Script twice = {
+        .started =
+            [] {
+                QEV_ReportPoweredOn(true);
+                if (cycles == 2) {
+                    RequestPowerOff();
+                } else {
+                    Require(QEVRequestReset());
+                    Require(!QEVRequestReset());  // under way
+                }
+            },
+        // Others wait until the next machine runs.
+        .ended = [] { Require(cycles == 2 || Operations_IsUnderWay(Operation::Restart)); }};
     EXPECT_EQ(Run(twice, "qev.reset.powerOff = \"TRUE\"\n"), 0);
     EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off",  //
                                       "on", "last on", "run", "stop", "last off", "off"));

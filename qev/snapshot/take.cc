@@ -646,7 +646,7 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     }
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
-    if (theCurrentVM->runState != VM_RUNNING) {
+    if (theCurrentVM->runState != VM_RUNNING && theCurrentVM->runState != VM_RESET_REQUESTED) {
         return Begin(request);  // only to fail
     }
     Operations_Request(
