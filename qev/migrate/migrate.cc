@@ -313,11 +313,22 @@ void ForgetWhereItWent() {
     ConfigDB_Unset("%s", kPerhapsMovedToKey);
 }
 
+void EnableFile() {
+    ConfigDB_Unset("%s", kDisabledKey);
+    ForgetWhereItWent();
+    if (!ConfigDB_WriteConfig()) {
+        Warning("Migrate: The machine's file can't start it.\n");
+    }
+}
+
 // The guest runs at the destination. Nothing of this machine may reach what they share.
 void CompleteSource() {
     Migrate_SetSuccess();
     if (record.spec.invalidateSourceConfig) {
+        ForgetWhereItWent();
         DisableFile(kMovedToKey);
+    } else {
+        EnableFile();
     }
     Log("Migrate: Powering off\n");
     PowerOffForGood();
@@ -327,7 +338,6 @@ void CompleteSource() {
 // Nobody can tell where the guest runs, so it must not run here.
 void AbandonSource() {
     record.isStopped = false;
-    DisableFile(kPerhapsMovedToKey);
     MsgList reasons = MsgList_Create(
         "@&!*@*@(msg.migrate.dest.resume.timeout)Timed out waiting for the "
         "destination to resume or fail to power on and release the swap file "
@@ -399,10 +409,14 @@ void OnSourceStunned(void*, int result) {
     if (theCurrentVM->runState != VM_RUNNING || !SendMachine()) {
         return FailSend();
     }
+    // The answer may take minutes, and whoever sees a machine that doesn't move kills the process
+    // and starts the machine again.
+    DisableFile(kPerhapsMovedToKey);
     switch (HandOver()) {
         case MigrateHandOver::Taken:
             return CompleteSource();
         case MigrateHandOver::NotTaken:
+            EnableFile();
             return FailSend();
         case MigrateHandOver::Unknown:
             return AbandonSource();
