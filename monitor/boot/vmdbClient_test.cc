@@ -284,9 +284,8 @@ floppy0.startConnected = "FALSE"
         });
     };
     const auto leaveOut = [&](const std::string& device) {
-        return change([&](const std::string& devices) {
-            return Vmdb_Unset(client.Ctx(), devices + device);
-        });
+        return change(
+            [&](const std::string& devices) { return Vmdb_Unset(client.Ctx(), devices + device); });
     };
     const std::string refusal = remove("floppy0");
     EXPECT_EQ(client.Get(refusal), "error");
