@@ -124,7 +124,6 @@ int HgfsRoots::Load(const std::string& path, Root* root) {
         return errno;
     }
     root->id = GetId(opened->Get(), "");
-    root->isRemote = IsRemote(opened->Get());
     root->directory = std::move(opened);
     return 0;
 }
@@ -146,6 +145,7 @@ int HgfsRoots::Open(const std::string& path, HgfsDescriptor* directory) {
     }
     auto root = std::make_shared<Root>();
     const int error = Load(path, root.get());
+    root->isRemote = error == 0 && IsRemote(root->directory->Get());
     *directory = root->directory;
     const ExclLockScope scope(lock_.get());
     if (error == 0) {
@@ -202,7 +202,13 @@ int HgfsRoots::CheckWay(const std::vector<Folder>& folders, int directory,
 }
 
 int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool* isFree) {
-    *isFree = false;
+    // Where no share follows links, they harm nobody.
+    *isFree = std::ranges::none_of(folders, [](const Folder& folder) {
+        return (folder.share.options & HGFS_SHARE_FOLLOW_SYMLINKS) != 0;
+    });
+    if (*isFree) {
+        return 0;
+    }
     Descriptor above;
     HgfsFileId id = GetId(directory, "");
     for (HgfsFileId below; id != below;) {
