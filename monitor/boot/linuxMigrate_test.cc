@@ -198,13 +198,23 @@ TEST(Migrate, TheSourceLeavesTheDisksOfAMovedMachineAlone) {
     }
     RealMachine source("memsize = \"32\"\nsnapshot.action = \"autoCommit\"");
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
-    FILE* const peer = popen((kPeer + std::string("taker ") + kId + " RESTORE_END /").c_str(), "r");
+    EXPECT_THAT(Ask(source, "Snapshot.Take displayName=one"), HasSubstr("done"));
+    const std::string snapshots = source.Path("vm.vmsd");
+    const auto written = std::filesystem::last_write_time(snapshots);
+    const std::string go = source.Path("go");
+    FILE* const peer =
+        popen((kPeer + std::string("taker ") + kId + " RESTORE_END " + go).c_str(), "r");
     char line[16];
     ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
-    EXPECT_THAT(Move(source), HasSubstr("done"));
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // the guest may run there
+    EXPECT_THAT(Ask(source, "PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=1"),
+                Not(HasSubstr("done")));
+    std::ofstream(go) << "x";
+    EXPECT_THAT(moved.get(), HasSubstr("done"));
     EXPECT_EQ(0, pclose(peer));
     EXPECT_EQ(0, source.Wait());
-    EXPECT_FALSE(std::filesystem::exists(source.Path("vm.vmsd")));
+    EXPECT_EQ(written, std::filesystem::last_write_time(snapshots));
 }
 
 TEST(Migrate, AGuestThatIsSwitchedOffWhileItMovesRunsNowhere) {
@@ -280,27 +290,37 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     }
 }
 
-// The destination has taken the machine, but its answer doesn't come.
+// The destination has taken the machine, but its answer doesn't come. The source gives up, or its
+// user does.
 TEST(Migrate, AMachineThatMayHaveMovedStartsWhenItsUserHasLooked) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
     }
-    RealMachine source(
-        "memsize = \"32\"\nmigration.resumeVMRetries = \"1\"\n"
-        "migration.resumeVMRetryPeriod = \"1\"");
-    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
-    const std::string go = source.Path("go");
-    FILE* const peer =
-        popen((kPeer + std::string("taker ") + kId + " RESTORE_END " + go).c_str(), "r");
-    char line[16];
-    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
-    EXPECT_THAT(Move(source), HasSubstr("may have moved to 'the \"other\" side'"));
-    EXPECT_EQ(0, source.Wait());
-    std::ofstream(go) << "x";
-    pclose(peer);
-    ExpectRefusal(&source, "may have moved to 'the \"other\" side'");
-    EXPECT_TRUE(RunOnHost("sed -i /migration.qevDisabled/d " + source.Path("vm.qev")));
-    EXPECT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    for (const bool isKilled : {false, true}) {
+        SCOPED_TRACE(isKilled);
+        RealMachine source(std::string("memsize = \"32\"\nmigration.resumeVMRetries = \"1\"\n") +
+                           "migration.resumeVMRetryPeriod = \"" + (isKilled ? "60" : "1") + "\"");
+        ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+        const std::string go = source.Path("go");
+        FILE* const peer =
+            popen((kPeer + std::string("taker ") + kId + " RESTORE_END " + go).c_str(), "r");
+        char line[16];
+        ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+        std::future<std::string> moved =
+            std::async(std::launch::async, [&] { return Move(source); });
+        ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // it has the machine
+        if (isKilled) {
+            kill(source.Pid(), SIGKILL);
+        }
+        EXPECT_EQ(isKilled ? -SIGKILL : 0, source.Wait());
+        EXPECT_EQ(isKilled,
+                  moved.get().find("may have moved to 'the \"other\" side'") == std::string::npos);
+        std::ofstream(go) << "x";
+        pclose(peer);
+        ExpectRefusal(&source, "may have moved to 'the \"other\" side'");
+        EXPECT_TRUE(RunOnHost("sed -i /migration.qevDisabled/d " + source.Path("vm.qev")));
+        EXPECT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    }
 }
 
 // Loaded into a destination, which then stops when it has restored the machine and is about to say

@@ -121,7 +121,7 @@ bool QEVRequestReset() {
         Warning("VM reset: The virtual machine is not initialized yet.\n");
         return false;
     }
-    if (state != VM_RUNNING) {
+    if (state != VM_RUNNING || Migrate_IsHandingOver()) {
         Warning("VM reset: The virtual machine is in state %d\n", state);
         return false;
     }
@@ -152,7 +152,7 @@ bool QEVRequestRevert(uint32_t snapshotUid) {
         Warning("revert: The virtual machine is not initialized yet.\n");
         return false;
     }
-    if (state != VM_RUNNING) {
+    if (state != VM_RUNNING || Migrate_IsHandingOver()) {
         Warning("revert: The virtual machine is in state %d\n", state);
         return false;
     }
@@ -179,6 +179,7 @@ void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
     };
     VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, start, new Request{done, data},
                          PollRTime, 0, nullptr) == PollSuccess);
+    VUI_EndQuestions(VUIEnd::Suspend);  // whoever asks holds the main loop up
 }
 
 bool QEV_SoftHalt(QEVSoftDoneFn done, void* data) {
