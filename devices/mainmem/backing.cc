@@ -25,13 +25,15 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/host/vmmonUser.h"
 #include "vmcore/memory/physMem.h"
+#include "vmmon/device.h"
 
 namespace {
 
 enum class Backing { Unnamed, Named, Swap };
 
-// Owned here. It has no destructor: the process may exit while virtual CPUs still use the mapping.
+// Owned here. They have no destructors: the process may exit while virtual CPUs still use them.
 MainMemPageFile* pageFile = nullptr;
+CodePages* codePages = nullptr;
 bool imageTakenOver = false;
 
 // --- The choice ---
@@ -112,6 +114,9 @@ bool Install(std::unique_ptr<MainMemPageFile> file) {
     Log("MainMem: Opened paging file, '%s'%s.\n", file->Path().c_str(),
         file->IsSwapBacked() ? " (swap)" : "");
     physMemRegionsQEV[kPhysMemMainMemory].readable = file->Base();
+    if (VMMonDevice_IsSoftware()) {
+        codePages = new CodePages(file->Base(), MainMemNumBytes());
+    }
     pageFile = file.release();
     return true;
 }
@@ -182,6 +187,7 @@ bool MainMem_TakeOverImage(const std::string& path) {
 bool MainMem_IsImageTakenOver() { return imageTakenOver; }
 
 MainMemPageFile* MainMem_GetPageFile() { return pageFile; }
+CodePages* MainMem_GetCodePages() { return codePages; }
 
 bool MainMem_IsPageFile(const std::string& path) {
     return pageFile != nullptr && pageFile->IsNamed() && File_IsSameFile(pageFile->Path(), path);
@@ -208,6 +214,7 @@ void MainMem_PanicHook() {
 
 void MainMemHostedTeardown() {
     physMemRegionsQEV[kPhysMemMainMemory].readable = nullptr;
+    delete std::exchange(codePages, nullptr);
     delete std::exchange(pageFile, nullptr);
     imageTakenOver = false;
 }

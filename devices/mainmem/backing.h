@@ -11,6 +11,7 @@
 #include <string>
 
 #include "devices/mainmem/pageFile.h"
+#include "vmmon/codePages.h"
 
 bool MainMem_UseSwapBacking();
 bool MainMem_UseNamedBacking();
@@ -23,6 +24,8 @@ bool MainMem_IsImageTakenOver();
 
 // Null while main memory has none. Any thread that may use guest memory.
 MainMemPageFile* MainMem_GetPageFile();
+// Whom writes to the file's pages are announced to while the guest may run; null: nobody asks.
+CodePages* MainMem_GetCodePages();
 // Where a named file is made. Absent for a machine without a configuration file.
 std::optional<std::string> MainMemGetNamedPageFilePath();
 

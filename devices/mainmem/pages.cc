@@ -53,6 +53,15 @@ MainMemBitmap PagesWith(uint8_t marks, uint8_t withoutMarks = 0) {
     ClearKnownZero(page);
 }
 
+void EndWrites(const PhysMemMapRecord& record) {
+    CodePages* const codePages = MainMem_GetCodePages();
+    if (codePages != nullptr && (record.access & PHYSMEM_WRITE) != 0) {
+        for (const PhysMemExtent& range : record.Extents()) {
+            codePages->Release(range.firstPage, range.numPages);
+        }
+    }
+}
+
 [[gnu::hot]] uint8_t* MainMemPageMapper(const PhysMemMapRecord& record, void*) {
     const MainMemPageFile* const file = MainMem_GetPageFile();
     if (file == nullptr) [[unlikely]] {  // a restore hasn't come to the memory yet
@@ -62,6 +71,9 @@ MainMemBitmap PagesWith(uint8_t marks, uint8_t withoutMarks = 0) {
         MainMemCpt_FinishRange(range.firstPage, range.numPages);
         if ((record.access & PHYSMEM_WRITE) == 0) {
             continue;
+        }
+        if (CodePages* const codePages = MainMem_GetCodePages(); codePages != nullptr) {
+            codePages->Hold(range.firstPage, range.numPages);
         }
         for (uint64_t page = range.firstPage; page < range.firstPage + range.numPages; page++) {
             if (HasMark(page, PHYSMEM_PAGE_ZERO | PHYSMEM_PAGE_BALLOONED)) [[unlikely]] {
@@ -73,10 +85,15 @@ MainMemBitmap PagesWith(uint8_t marks, uint8_t withoutMarks = 0) {
         return file->Base() + record.extent.firstPage * kPageSize;
     }
     uint8_t* const address = file->MapRanges(record.Extents());
-    return address != nullptr ? address : PhysMem_ErrorAddress(PHYSMEM_ERROR_MAP);
+    if (address == nullptr) {
+        EndWrites(record);
+        return PhysMem_ErrorAddress(PHYSMEM_ERROR_MAP);
+    }
+    return address;
 }
 
 [[gnu::hot]] void MainMemPageUnmapper(const PhysMemMapRecord& record, void*) {
+    EndWrites(record);
     if (record.numExtents != 1) {
         MainMemPageFile::UnmapRanges(record.address, record.Extents());
     }

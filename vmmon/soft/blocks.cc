@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "vmmon/soft/codeTable.h"
+#include "vmmon/soft/codeWatch.h"
 #include "vmmon/soft/events.h"
 #include "vmmon/soft/instructions/instructions.h"
 
@@ -274,11 +275,19 @@ bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* bl
         }
     }
     const auto* const host = reinterpret_cast<const uint8_t*>(cpu.codeWindow + kCodeWindowLead);
+    CodePages::Page* const page = CodePages::Find(host);
+    if (page != nullptr) {
+        cpu.codeWatch->Ask(page);
+        if (!cpu.codeWatch->Waits()) {
+            cpu.budget = 0;  // goes by Attend
+        }
+    }
     const bool compiled = compiler_->Compile({.records = block->Records(),
                                               .count = block->numRecords,
                                               .host = host,
                                               .bytes = block->Bytes(host),
-                                              .length = block->length});
+                                              .length = block->length,
+                                              .page = page});
     block->runs = compiled ? 0 : kNever;
     return compiled;
 }

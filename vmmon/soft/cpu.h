@@ -42,6 +42,7 @@
 namespace soft {
 
 class Chips;
+class CodeWatch;
 class LocalApic;
 class Slots;
 struct CPU;
@@ -179,10 +180,11 @@ struct CPU {
     uintptr_t codeWindow;        // host addresses near the running block (kCodeWindowBytes)
 
     // ---- For compiled code (compiler.h) ----
-    uint64_t codePage;  // RIP at the start of the running page
-    uint64_t codeTag;   // of the running code
-    uint64_t saved;     // a value over another access to memory
-    bool holdsMXCSR;    // the host's register has the guest's value
+    uint64_t codePage;    // RIP at the start of the running page
+    uint64_t codeTag;     // of the running code
+    uint64_t saved;       // a value over another access to memory
+    int32_t untilSample;  // comparisons of code in pages that aren't watched
+    bool holdsMXCSR;      // the host's register has the guest's value
     uint32_t hostMXCSR;
 
     // ---- Derived from the system's state by RefreshMode and SetSegment ----
@@ -227,6 +229,7 @@ struct CPU {
 
     // ---- The machine ----
     Slots* slots;
+    CodeWatch* codeWatch;
     Chips* chips;
     LocalApic* apic;
     Exits exits;

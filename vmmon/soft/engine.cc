@@ -120,7 +120,7 @@ int Engine::ServeHost(unsigned long number, void* argument) {
             if (machine_ != nullptr) {
                 return -EEXIST;
             }
-            machine_ = std::make_unique<Machine>();
+            machine_ = std::make_unique<Machine>(compiling_ != SoftCompiling::Always);
             machine_->firstTSCOffset = -__rdtsc();
             return 0;
         default:

@@ -9,17 +9,21 @@
 #include <shared_mutex>
 
 #include "vmmon/soft/chips/chips.h"
+#include "vmmon/soft/codeWatch.h"
 #include "vmmon/soft/slots.h"
 
 namespace soft {
 
 struct Machine {
+    explicit Machine(bool watchWaits) : codeWatch(watchWaits) {}
+
     // A processor holds `executing` shared while it may use slots or its translations. Whoever
     // changes the slots holds `changing`, raises Attention::kMemory on all processors, and takes
     // `executing` for itself; the processors let go and queue up at `changing`.
     std::mutex changing;
     std::shared_mutex executing;
     Slots slots;
+    CodeWatch codeWatch;
 
     Chips chips;
 

@@ -14,9 +14,20 @@ constexpr unsigned kWordBits = 64;
 uint64_t StartOf(const Slot& slot) { return slot.Region().guest_phys_addr; }
 uint64_t EndOf(const Slot& slot) { return StartOf(slot) + slot.Region().memory_size; }
 
+// A slot's pages follow one another, there as well.
+CodePages::Page* FindCodePages(const kvm_userspace_memory_region& region) {
+    const auto* const first = reinterpret_cast<const uint8_t*>(region.userspace_addr);
+    CodePages::Page* const page = CodePages::Find(first);
+    return page != nullptr && CodePages::Find(first + region.memory_size - 1) ==
+                                  page + region.memory_size / kPageSize - 1
+               ? page
+               : nullptr;
+}
+
 }  // namespace
 
-Slot::Slot(const kvm_userspace_memory_region& region) : region_(region) {
+Slot::Slot(const kvm_userspace_memory_region& region)
+    : region_(region), codePages_(FindCodePages(region)) {
     if ((region.flags & KVM_MEM_LOG_DIRTY_PAGES) != 0) {
         written_.resize((region.memory_size / kPageSize + kWordBits - 1) / kWordBits);
     }
@@ -30,18 +41,25 @@ uint8_t* Slot::HostAddress(uint64_t physical) const {
     return reinterpret_cast<uint8_t*>(region_.userspace_addr + physical - region_.guest_phys_addr);
 }
 
-bool Slot::IsWriteNoted(uint64_t physical) const {
-    const uint64_t page = PageOf(physical);
+bool Slot::IsLogged(uint64_t page) const {
     return written_.empty() ||
            (__atomic_load_n(&written_[page / kWordBits], __ATOMIC_RELAXED) >> page % kWordBits &
             1) != 0;
 }
 
+bool Slot::IsWriteNoted(uint64_t physical) const {
+    const uint64_t page = PageOf(physical);
+    return IsLogged(page) && (codePages_ == nullptr || codePages_[page].Get() == CodePages::kOpen);
+}
+
 void Slot::NoteWrite(uint64_t physical) {
-    if (!IsWriteNoted(physical)) {
-        const uint64_t page = PageOf(physical);
+    const uint64_t page = PageOf(physical);
+    if (!IsLogged(page)) {
         __atomic_fetch_or(&written_[page / kWordBits], uint64_t{1} << page % kWordBits,
                           __ATOMIC_RELAXED);
+    }
+    if (codePages_ != nullptr) {
+        codePages_[page].Open();
     }
 }
 

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "vmmon/codePages.h"
 #include "vmmon/kvm.h"
 
 namespace soft {
@@ -17,16 +18,20 @@ class Slot {
     bool IsWritable() const { return (region_.flags & KVM_MEM_READONLY) == 0; }
     // These three take an address within the slot. Processors call them side by side.
     uint8_t* HostAddress(uint64_t physical) const;
+    // Before a write: the page is in the log, and nobody watches its code any more. As long as both
+    // hold, further writes needn't be noted.
     void NoteWrite(uint64_t physical);
-    bool IsWriteNoted(uint64_t physical) const;  // true in a slot without a log
+    bool IsWriteNoted(uint64_t physical) const;
 
     // A bit for each page. False in a slot without a log.
     [[nodiscard]] bool TakeLog(uint64_t* bitmap);
 
   private:
     uint64_t PageOf(uint64_t physical) const;
+    bool IsLogged(uint64_t page) const;  // true in a slot without a log
 
     kvm_userspace_memory_region region_;
+    CodePages::Page* codePages_;     // null: they are never watched
     std::vector<uint64_t> written_;  // empty without a log
 };
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bitset>
 #include <cstdint>
+#include <span>
 
 #include "vmmon/soft/architecture.h"
 
@@ -53,6 +54,7 @@ class TranslationTable {
         hasGlobal_ |= isGlobal;
         Of(linear) = entry;
     }
+    std::span<Entry> Entries() { return entries_; }
     // From the page at `linear` on.
     void Drop(uint64_t linear, unsigned numPages) {
         for (unsigned i = 0; i < std::min(numPages, kEntries); i++) {
@@ -171,6 +173,15 @@ class TLB {
         NoteLarge(linear, kind);
         fetched_.set(PlaceOf(linear));
         code_.Insert(linear, entry, kind.isGlobal);
+    }
+    // What may be read can still be.
+    void DropWriteTags() {
+        for (DataTranslation& entry : data_.Entries()) {
+            if (entry.tags[1] > kNoPage) {  // others may never have been touched
+                entry.tags[1] = kNoPage;
+            }
+        }
+        Data(0).tags[1] = kNoPage;
     }
     // A page of any size.
     void Drop(uint64_t linear) {

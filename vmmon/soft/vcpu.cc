@@ -31,12 +31,14 @@ VCPU::VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling)
     cpu_.supervisorTLB = &supervisorTLB_;
     cpu_.userTLB = &userTLB_;
     cpu_.slots = &machine->slots;
+    cpu_.codeWatch = &machine->codeWatch;
     cpu_.chips = &machine->chips;
     cpu_.apic = &apic_;
     cpu_.physicalBits = PhysicalBitsOf({});
     PowerOnCPU(cpu_);
     cpu_.msrs.tscOffset = machine->firstTSCOffset;
     machine->chips.Add(&apic_);
+    machine->codeWatch.Add(&watching_);
 }
 
 void VCPU::NoteSibling() { cpu_.hasSiblings = true; }
@@ -83,6 +85,7 @@ void VCPU::Attend(Executing* executing) {
     if ((reasons & Attention::kSignals) != 0) {
         TakeSignals();
     }
+    machine_.codeWatch.Attend(&watching_, &supervisorTLB_, &userTLB_);
 }
 
 void VCPU::CompleteAccess() {
@@ -136,7 +139,9 @@ void VCPU::LookAtClocks() {
 
 void VCPU::Sleep(Executing* executing) {
     executing->unlock();
+    watching_.Leave();
     attention_.Sleep(apic_.DeadlineNs());
+    watching_.Enter();  // whose loop calls Attend next
     executing->lock();
     LookAtClocks();
 }
@@ -224,7 +229,9 @@ int VCPU::Run() {
         return -EINVAL;
     }
     hasRun_ = true;
+    watching_.Enter();
     const int result = Enter();
+    watching_.Leave();
     registersSet_ = false;
     if ((run.kvm_valid_regs & KVM_SYNC_X86_REGS) != 0) {
         run.s.regs.regs = GetRegisters();

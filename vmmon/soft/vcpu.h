@@ -76,6 +76,7 @@ class VCPU {
     CPU cpu_ = {};
     TLB supervisorTLB_;
     TLB userTLB_;
+    CodeWatch::Member watching_;
     Blocks blocks_;
     uint32_t mpState_;  // but for KVM_MP_STATE_HALTED, which the processor tells
     bool hasRun_ = false;

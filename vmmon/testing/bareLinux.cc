@@ -184,6 +184,7 @@ std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::s
 BareLinux::BareLinux(BareMachine::Options options, const BareLinuxFiles& files,
                      std::string_view commandLine, std::string_view script)
     : options_(options) {
+    options_.keepsMemory = true;
     machine_ = std::make_unique<BareMachine>(options_);
     const std::string init =
         "#!/busybox sh\n/busybox mkdir /bin /proc; /busybox --install -s /bin\n"

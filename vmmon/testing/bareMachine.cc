@@ -35,6 +35,16 @@ void SetModel(VMMonUnit vcpu, soft::Vendor vendor) {
     VERIFY(vcpu.Request(KVM_SET_CPUID2, &cpuid) == 0);
 }
 
+uint8_t* MapMemory(size_t bytes) {
+    void* const whole =
+        mmap(nullptr, bytes + 2 * kGuardBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    VERIFY(whole != MAP_FAILED);
+    uint8_t* const memory = static_cast<uint8_t*>(whole) + kGuardBytes;
+    VERIFY(mprotect(memory, bytes, PROT_READ | PROT_WRITE) == 0);
+    madvise(memory, bytes, MADV_HUGEPAGE);
+    return memory;
+}
+
 }  // namespace
 
 bool BareEngine_IsAvailable(BareEngine engine) {
@@ -54,15 +64,11 @@ SoftCompiling BareMachine_Compiling() {
 
 BareMachine::BareMachine(const Options& options)
     : options_(options),
+      memory_(MapMemory(options.memoryBytes)),
+      pages_(memory_, options.memoryBytes),
       engine_(options.engine == BareEngine::Software
                   ? VMMonEngine_CreateSoftware(options.compiling)
                   : VMMonEngine_CreateKVM(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)))) {
-    void* const whole = mmap(nullptr, options.memoryBytes + 2 * kGuardBytes, PROT_NONE,
-                             MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    VERIFY(whole != MAP_FAILED);
-    memory_ = static_cast<uint8_t*>(whole) + kGuardBytes;
-    VERIFY(mprotect(memory_, options.memoryBytes, PROT_READ | PROT_WRITE) == 0);
-    madvise(memory_, options.memoryBytes, MADV_HUGEPAGE);
     VERIFY(Unit(kVMMonHostUnit).Request(KVM_CREATE_VM) == 0);
     VERIFY(VM().RequestValue(KVM_SET_TSS_ADDR, kTSSAddress) == 0);
     VERIFY(VM().Request(KVM_CREATE_IRQCHIP) == 0);
@@ -100,6 +106,10 @@ bool BareMachine::SetMSR(uint32_t number, uint64_t value, int vcpu) {
 }
 
 bool BareMachine::Run(int vcpu) {
+    if (!options_.keepsMemory) {
+        pages_.Hold(0, options_.memoryBytes / kPageSize);
+        pages_.Release(0, options_.memoryBytes / kPageSize);
+    }
     while (Unit(vcpu).Request(KVM_RUN) != 0) {
         VERIFY(errno == EINTR || errno == EAGAIN);
         if (__atomic_exchange_n(&RunRecord(vcpu).immediate_exit, 0, __ATOMIC_SEQ_CST) != 0) {

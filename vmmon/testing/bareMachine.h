@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "lib/panic/panic.h"
+#include "vmmon/codePages.h"
 #include "vmmon/engine.h"
 #include "vmmon/soft/model.h"
 
@@ -28,6 +29,8 @@ class BareMachine {
         int numVCPUs = 1;  // their APIC ids are their numbers
         soft::Vendor vendor = soft::HostVendor();
         SoftCompiling compiling = BareMachine_Compiling();
+        // Between two runs nobody writes to memory. Else the guest's code may have changed.
+        bool keepsMemory = false;
     };
     explicit BareMachine(const Options& options);
     ~BareMachine();
@@ -40,6 +43,8 @@ class BareMachine {
     // Slot 0, with a log. An access to the pages around it ends the process.
     uint8_t* Memory() { return memory_; }
     size_t MemoryBytes() const { return options_.memoryBytes; }
+    // For writes while a processor runs.
+    CodePages& Pages() { return pages_; }
     template <typename T>
     T& At(uint64_t address) {
         return *reinterpret_cast<T*>(memory_ + address);
@@ -79,7 +84,8 @@ class BareMachine {
     void CopyVCPUFrom(BareMachine& other, int vcpu);
 
     const Options options_;
-    uint8_t* memory_;
+    uint8_t* const memory_;
+    CodePages pages_;
     std::unique_ptr<VMMonEngine> engine_;
 };
 

@@ -30,6 +30,7 @@ class Compiler::CommonCode {
     void WriteJumpToAddress(bool isUser);
     void WriteLeave();
     void WriteLoadOfMXCSR();
+    void WriteNoteVersion();
 
     uint8_t* End() const { return code_.Next(); }
 
@@ -281,6 +282,16 @@ void Compiler::CommonCode::WriteLeave() {
     JumpOutOfCode();
 }
 
+// A block has been compared with its bytes, for a version of its page. It goes on.
+void Compiler::CommonCode::WriteNoteVersion() {
+    compiler_.noteVersion_ = code_.Next();
+    code_.SetImmediate(kCX, reinterpret_cast<uintptr_t>(compiler_.writable_));
+    code_.Emit(0x89, 4, kDX, Operand::Memory(kCX, 0, kAX));
+    code_.SetImmediate(kCX, reinterpret_cast<uintptr_t>(compiler_.executable_ + kVersionBytes));
+    code_.EmitRegisters(0x03, 8, kCX, kAX);
+    code_.Emit(0xFF, 4, 4, Operand::Register(kCX));
+}
+
 uint8_t* Compiler::WriteCommonCode() {
     CommonCode code(this);
     code.WriteEntry();
@@ -292,6 +303,7 @@ uint8_t* Compiler::WriteCommonCode() {
     }
     code.WriteLeave();
     code.WriteLoadOfMXCSR();
+    code.WriteNoteVersion();
     return code.End();
 }
 

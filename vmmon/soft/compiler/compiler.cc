@@ -12,6 +12,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
+#include "vmmon/soft/codeWatch.h"
 #include "vmmon/soft/compiler/compilerInt.h"
 #include "vmmon/soft/events.h"
 
@@ -193,6 +194,18 @@ bool Compiler::Compile(const Source& source) {
     return true;
 }
 
+// The page at RIP runs often without being watched.
+void Compiler::Sample() {
+    constexpr int32_t kBetweenSamples = 500;
+    cpu_.untilSample = kBetweenSamples;
+    const uint64_t rip = cpu_.RIP();
+    if (CodePages::Page* const page =
+            CodePages::Find(reinterpret_cast<const uint8_t*>(rip + cpu_.tlb->Code(rip).distance));
+        page != nullptr) {
+        cpu_.codeWatch->AskAgain(page);
+    }
+}
+
 Compiler::Outcome Compiler::Run(const uint8_t* host) {
     Link* const link = std::exchange(openLink_, nullptr);
     const uint8_t* const code =
@@ -213,6 +226,9 @@ Compiler::Outcome Compiler::Run(const uint8_t* host) {
     }
     if ((result & kAtOffset) != 0) {
         cpu_.RIP() = cpu_.codePage + (result & kOffsetMask);
+        if ((result & kSampleAt) == kSampleAt) {
+            Sample();
+        }
         if ((result & kChangedAt) != kChangedAt) {
             return Outcome::Ran;
         }
