@@ -414,7 +414,7 @@ void QueueShrink() {
                         .unanswered =
                             [](OperationEnd) {
                                 if (shrinkJob != nullptr) {
-                                    shrinkJob->error = DISKLIB_CANCELLED;
+                                    shrinkJob->error = DISKLIB_BUSY;
                                     CancelShrink();
                                 }
                             },

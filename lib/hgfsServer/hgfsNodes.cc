@@ -200,6 +200,7 @@ std::optional<HgfsNode> HgfsNodes::Find(const HgfsSession* session, uint32_t han
 int HgfsNodes::Close(const HgfsSession* session, uint32_t handle) {
     Closed closed;
     std::shared_ptr<HgfsClosings> closings;
+    int access;
     {
         const ExclLockScope scope(lock_.get());
         const auto found = entries_.find(handle);
@@ -207,9 +208,13 @@ int HgfsNodes::Close(const HgfsSession* session, uint32_t handle) {
             return EBADF;
         }
         closings = found->second.node.closings;
+        access = found->second.node.access;
         Forget(found, &closed);
     }
     closed.clear();
+    if (access == O_RDONLY) {
+        return 0;  // a read that a file server never answers may go on
+    }
     for (int open = closings->open; open != 0; open = closings->open) {
         closings->open.wait(open);
     }

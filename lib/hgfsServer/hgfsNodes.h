@@ -58,8 +58,8 @@ class HgfsNodes {
     [[nodiscard]] int Open(const HgfsSession* session, uint32_t handle, HgfsAppend append,
                            HgfsDescriptor* file, HgfsNode* node);
     std::optional<HgfsNode> Find(const HgfsSession* session, uint32_t handle) const;
-    // Waits until no request uses the file any more. 0, or the errno value of a write that was
-    // lost.
+    // Waits until no request uses a file any more that could be written. 0, or the errno value of a
+    // write that was lost.
     [[nodiscard]] int Close(const HgfsSession* session, uint32_t handle);
     // The function may change those that stay. The descriptors close with the result.
     std::vector<HgfsDescriptor> CloseAll(const std::function<bool(HgfsNode& node)>& isClosed);

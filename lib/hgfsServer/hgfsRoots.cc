@@ -39,19 +39,33 @@ bool IsSameIgnoringCase(const std::string& a, const std::string& b) {
     return Unicode_CompareRange(a, 0, -1, b, 0, -1, UnicodeCase::Ignore) == 0;
 }
 
-// Whether there is a link that leads out of what is moved by "..", in a tree that is `depth`
-// directories below that.
-bool HasLinkUp(int directory, const std::string& name, int depth) {
+enum class LinkKind {
+    Upwards,      // out of the tree, by ".."
+    ToDirectory,  // wherever that is
+};
+
+bool IsLinkOfKind(int directory, const std::string& name, std::string_view target, LinkKind kind,
+                  int depth) {
+    if (kind == LinkKind::ToDirectory) {
+        struct stat status;
+        return fstatat(directory, name.c_str(), &status, 0) == 0 && S_ISDIR(status.st_mode);
+    }
+    const std::string path = "/" + std::string(target) + "/";
+    int ups = 0;
+    for (size_t at = 0; (at = path.find("/../", at)) != std::string::npos; at += 3) {
+        ups++;
+    }
+    return ups > std::max(depth - 1, 0) && !target.starts_with('/');
+}
+
+// Whether a tree has such a link, or can't be searched. `name` is `depth` directories below its
+// top.
+bool HasLink(int directory, const std::string& name, LinkKind kind, int depth = 0) {
     constexpr int deepest = 100;  // each needs a descriptor
     char target[PATH_MAX];
     const ssize_t length = readlinkat(directory, name.c_str(), target, sizeof target);
     if (length >= 0) {
-        const std::string path = "/" + std::string(target, static_cast<size_t>(length)) + "/";
-        int ups = 0;
-        for (size_t at = 0; (at = path.find("/../", at)) != std::string::npos; at += 3) {
-            ups++;
-        }
-        return ups > std::max(depth - 1, 0) && target[0] != '/';
+        return IsLinkOfKind(directory, name, {target, static_cast<size_t>(length)}, kind, depth);
     }
     const Descriptor below(
         openat(directory, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
@@ -61,10 +75,16 @@ bool HasLinkUp(int directory, const std::string& name, int depth) {
     bool isFound = false;
     const int error = HgfsName_ReadDirectory(below.Get(), [&](const char* each) {
         isFound = strcmp(each, ".") != 0 && strcmp(each, "..") != 0 &&
-                  HasLinkUp(below.Get(), each, depth + 1);
+                  HasLink(below.Get(), each, kind, depth + 1);
         return !isFound;
     });
     return isFound || error != 0;
+}
+
+// For what a guest may not move. After EXDEV it copies the tree and deletes the old one: where
+// links are followed, it would delete the files in the directories that they lead to.
+int ErrorOfRefusedMove(int directory, const std::string& name) {
+    return HasLink(directory, name, LinkKind::ToDirectory) ? EACCES : EXDEV;
 }
 
 int Rename(int fromDirectory, const std::string& from, int toDirectory, const std::string& to,
@@ -104,7 +124,6 @@ int HgfsRoots::Load(const std::string& path, Root* root) {
         return errno;
     }
     root->id = GetId(opened->Get(), "");
-    root->isRemote = IsRemote(opened->Get());
     root->directory = std::move(opened);
     return 0;
 }
@@ -126,6 +145,7 @@ int HgfsRoots::Open(const std::string& path, HgfsDescriptor* directory) {
     }
     auto root = std::make_shared<Root>();
     const int error = Load(path, root.get());
+    root->isRemote = error == 0 && IsRemote(root->directory->Get());
     *directory = root->directory;
     const ExclLockScope scope(lock_.get());
     if (error == 0) {
@@ -182,7 +202,13 @@ int HgfsRoots::CheckWay(const std::vector<Folder>& folders, int directory,
 }
 
 int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool* isFree) {
-    *isFree = false;
+    // Where no share follows links, they harm nobody.
+    *isFree = std::ranges::none_of(folders, [](const Folder& folder) {
+        return (folder.share.options & HGFS_SHARE_FOLLOW_SYMLINKS) != 0;
+    });
+    if (*isFree) {
+        return 0;
+    }
     Descriptor above;
     HgfsFileId id = GetId(directory, "");
     for (HgfsFileId below; id != below;) {
@@ -222,16 +248,19 @@ int HgfsRoots::Move(int fromDirectory, const std::string& from, int toDirectory,
     bool toFree = false;
     error = error != 0 ? error : FindFree(folders, fromDirectory, &fromFree);
     error = error != 0 ? error : FindFree(folders, toDirectory, &toFree);
-    if (error != 0 || fromFree != toFree) {
-        return error != 0 ? error : EXDEV;
+    if (error != 0) {
+        return error;
     }
     if (fromFree) {
-        return Rename(fromDirectory, from, toDirectory, to, replaces);
+        return toFree ? Rename(fromDirectory, from, toDirectory, to, replaces) : EXDEV;
+    }
+    if (toFree) {
+        return ErrorOfRefusedMove(fromDirectory, from);
     }
     const ExclLockScope scope(moveLock_.get());
     const bool isSameDirectory = GetId(fromDirectory, "") == GetId(toDirectory, "");
-    return !isSameDirectory && HasLinkUp(fromDirectory, from, 0)
-               ? EXDEV
+    return !isSameDirectory && HasLink(fromDirectory, from, LinkKind::Upwards)
+               ? ErrorOfRefusedMove(fromDirectory, from)
                : Rename(fromDirectory, from, toDirectory, to, replaces);
 }
 

@@ -54,7 +54,8 @@ class HgfsRoots {
     // another file server that was there before: it can have stopped to answer.
     [[nodiscard]] int CheckNewLink(int directory, const std::string& name) const;
     [[nodiscard]] int CheckDelete(int directory, const std::string& name) const;
-    // Renames if the guest may. EXDEV where it has to copy instead.
+    // Renames if the guest may. EXDEV where it can copy instead, EACCES where that would delete
+    // what the host's links lead to.
     [[nodiscard]] int Move(int fromDirectory, const std::string& from, int toDirectory,
                            const std::string& to, bool replaces) const;
 

@@ -17,6 +17,7 @@
 #include <sstream>
 #include <thread>
 
+#include "lib/hgfsServer/hgfsNodes.h"
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
@@ -255,7 +256,10 @@ TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowed) {
         {HGFS_OP_RENAME_V3, "pub\0dir"s, "inner\0moved"s, copies},
         {HGFS_OP_RENAME_V3, "pub\0dir"s, "pub\0later"s, denied},
         {HGFS_OP_RENAME_V3, "pub\0inner"s, "pub\0moved"s, denied},
-        {HGFS_OP_RENAME_V3, "inner\0host"s, "inner\0dir\0host"s, copies},
+        // Copying would delete what the host's link leads to.
+        {HGFS_OP_RENAME_V3, "inner\0host"s, "inner\0dir\0host"s, denied},
+        {HGFS_OP_RENAME_V3, "inner\0host"s, "pub\0host"s, denied},
+        {HGFS_OP_RENAME_V3, "inner\0dir"s, "pub\0moved"s, copies},
         {HGFS_OP_RENAME_V3, "inner\0host"s, "inner\0moved"s, 0},
         {HGFS_OP_DELETE_DIR_V3, "pub\0sub"s, "", 0},
         {HGFS_OP_CREATE_SYMLINK_V3, "pub\0sub"s, Host("public"), denied},
@@ -359,6 +363,20 @@ TEST_F(HgfsServerTest, LostWritesAreTold) {
     EXPECT_EQ(Close(again), HGFS_STATUS_NO_SPACE);
     fullFile = 0;
     EXPECT_EQ(Close(other), 0u);
+}
+
+// A read can wait for a file server that has gone: the guest can close the file all the same.
+TEST_F(HgfsServerTest, ClosingDoesNotWaitForReads) {
+    std::atomic<uint32_t> handles = 0;
+    HgfsNodes nodes(&handles, 1);
+    const std::optional<uint32_t> handle =
+        nodes.Add({.access = O_RDONLY}, Descriptor(open("/dev/null", O_RDONLY | O_CLOEXEC)));
+    ASSERT_TRUE(handle);
+    HgfsDescriptor reading;
+    HgfsNode node;
+    ASSERT_EQ(nodes.Open(nullptr, *handle, HgfsAppend::AsOpened, &reading, &node), 0);
+    EXPECT_EQ(nodes.Close(nullptr, *handle), 0);
+    EXPECT_TRUE(*reading);
 }
 
 TEST_F(HgfsServerTest, FilesWithoutNameOrRightsTakeMore) {

@@ -152,7 +152,7 @@ SnapshotError Branch(const SnapshotMachine& machine, const std::string& node) {
     session.database.leftovers.push_back(SnapshotNextChild(session, *disk));
     SNAPSHOT_TRY(SnapshotSaveDatabase(&session));
     std::vector<SnapshotDisk> children;
-    SNAPSHOT_TRY(SnapshotCreateChildren(session, {{*disk}}, &children));
+    SNAPSHOT_TRY(SnapshotCreateChildren(&session, {{*disk}}, &children));
     const SnapshotError error = SnapshotChangeConfig(&session, SnapshotDiskSettings(children));
     if (error.Failed()) {
         SnapshotDeleteDisks(session, children);

@@ -104,7 +104,7 @@ SnapshotError End(SnapshotSession* session, const SnapshotTake& take, uint32_t f
     SNAPSHOT_TRY(GetDisksToTake(*session, &disks));
     std::vector<SnapshotDisk> running;
     std::vector<SnapshotDisk> kept = disks;
-    SNAPSHOT_TRY(SnapshotCreateChildren(*session, disks, &running));
+    SNAPSHOT_TRY(SnapshotCreateChildren(session, disks, &running));
     SnapshotError error;
     if ((flags & SNAPSHOT_TAKE_UNCOMMITTED) != 0) {
         for (const SnapshotDisk& disk : disks) {
@@ -112,7 +112,7 @@ SnapshotError End(SnapshotSession* session, const SnapshotTake& take, uint32_t f
         }
         error = SnapshotSaveDatabase(session);
         if (!error.Failed()) {
-            error = SnapshotCreateChildren(*session, disks, &kept);
+            error = SnapshotCreateChildren(session, disks, &kept);
         }
     }
     if (!error.Failed()) {
@@ -538,7 +538,7 @@ SnapshotError Snapshot_Revert(const SnapshotMachine& machine, int32_t uid) {
     }
     std::vector<SnapshotDisk> children;
     if (!error.Failed()) {
-        error = SnapshotCreateChildren(session, record.disks, &children);
+        error = SnapshotCreateChildren(&session, record.disks, &children);
     }
     if (!error.Failed()) {
         error = ForgetChanges(session, children);

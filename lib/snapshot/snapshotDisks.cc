@@ -36,30 +36,35 @@ bool IsShared(CfgView* config, const FTConfigDevice& device) {
            StrUtil_EqualsNoCase(bus, "physical");
 }
 
-SnapshotError CreateChild(const SnapshotSession& session, const SnapshotDisk& disk,
-                          SnapshotDisk* child) {
-    const std::string parentPath = session.FindDisk(disk.fileName);
+SnapshotError CreateChild(SnapshotSession* session, const SnapshotDisk& disk, SnapshotDisk* child) {
+    const std::string parentPath = session->FindDisk(disk.fileName);
     DiskLibHandle* handle = nullptr;
     DiskLibInfo info;
     DiskLibError error =
         DiskLib_OpenWithInfo(parentPath, OPEN_LOCK | OPEN_PARENT | OPEN_RDONLY | OPEN_REPAIR,
-                             session.DiskKeys(), &handle, &info);
+                             session->DiskKeys(), &handle, &info);
     if (DiskLib_Failed(error)) {
         return Snapshot_ErrFromDiskLib(error);
     }
     const std::unique_ptr<DiskLibHandle> parent(handle);
-    const std::string name = SnapshotNextChild(session, disk);
+    const std::string name = SnapshotNextChild(*session, disk);
     if (name.empty()) {
         return {SNAPSHOT_E_EXISTS};
     }
+    // The callers have listed it, but for disks in different directories that share a name.
+    std::vector<std::string>& leftovers = session->database.leftovers;
+    if (std::ranges::find(leftovers, name) == leftovers.end()) {
+        leftovers.push_back(name);
+        SNAPSHOT_TRY(SnapshotSaveDatabase(session));
+    }
     DiskLibCreateParam param;
-    error = DiskLib_InitChildCreateParam(parent.get(), session.Resolve(name), &param);
+    error = DiskLib_InitChildCreateParam(parent.get(), session->Resolve(name), &param);
     if (!DiskLib_Failed(error)) {
         if (info.hasDataKeys || info.encryptedDescriptor) {
-            if (!session.dataFileRing) {
+            if (!session->dataFileRing) {
                 return Snapshot_ErrFromDiskLib(DISKLIB_NEEDKEY);
             }
-            param.crypto = {.enabled = true, .keyRing = *session.dataFileRing};
+            param.crypto = {.enabled = true, .keyRing = *session->dataFileRing};
         }
         error = DiskLib_CreateChild(parent.get(), param);
     }
@@ -123,8 +128,7 @@ std::string SnapshotNextChild(const SnapshotSession& session, const SnapshotDisk
     return path ? session.NameOf(*path) : "";
 }
 
-SnapshotError SnapshotCreateChildren(const SnapshotSession& session,
-                                     std::span<const SnapshotDisk> disks,
+SnapshotError SnapshotCreateChildren(SnapshotSession* session, std::span<const SnapshotDisk> disks,
                                      std::vector<SnapshotDisk>* children) {
     children->clear();
     for (const SnapshotDisk& disk : disks) {
@@ -133,7 +137,7 @@ SnapshotError SnapshotCreateChildren(const SnapshotSession& session,
         if (error.Failed()) {
             Log("SNAPSHOT: Can't make a child of '%s': %s.\n", disk.fileName.c_str(),
                 Snapshot_Err2String(error));
-            SnapshotDeleteDisks(session, *children);
+            SnapshotDeleteDisks(*session, *children);
             children->clear();
             return error;
         }

@@ -116,9 +116,9 @@ SnapshotError SnapshotGetChain(const SnapshotSession& session, const std::string
 // What the next child of the disk will be called; empty when there is no free name.
 std::string SnapshotNextChild(const SnapshotSession& session, const SnapshotDisk& disk);
 bool SnapshotIsChildDiskName(const std::string& name);  // of a file, without its directory
-// Makes a child of each disk; `*children` has the same nodes. After a failure there are none.
-SnapshotError SnapshotCreateChildren(const SnapshotSession& session,
-                                     std::span<const SnapshotDisk> disks,
+// Makes a child of each disk; `*children` has the same nodes. After a failure there are none. The
+// database lists them as left over, until the caller has named them elsewhere.
+SnapshotError SnapshotCreateChildren(SnapshotSession* session, std::span<const SnapshotDisk> disks,
                                      std::vector<SnapshotDisk>* children);
 void SnapshotDeleteDisks(const SnapshotSession& session, std::span<const SnapshotDisk> disks);
 

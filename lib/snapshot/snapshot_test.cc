@@ -171,8 +171,21 @@ class Snapshots : public DiskTest {
             }
         }
     }
+    // The disks whose files the machine would refuse to open.
+    std::vector<std::string> Refused() const {
+        std::map<std::string, std::string> needed;
+        EXPECT_EQ(Snapshot_GetNeededDisks(machine_, &needed).type, SNAPSHOT_E_SUCCESS);
+        std::vector<std::string> refused;
+        for (const char* disk : {"sata0:0", "sata0:1"}) {
+            if (needed.contains(Path(Setting(disk + std::string(".fileName"))))) {
+                refused.emplace_back(disk);
+            }
+        }
+        return refused;
+    }
     void ExpectStarts(const std::vector<DiskImage>& accepted) {
         CleanUp();
+        EXPECT_THAT(Refused(), IsEmpty());
         const auto held = std::ranges::find_if(accepted, [&](const DiskImage& image) {
             return static_cast<bool>(Holds(Disk(), image));
         });
@@ -516,6 +529,64 @@ TEST_F(Snapshots, UnpluggedDisksKeepTheirLinks) {
             }
         }
     }
+}
+
+// What a killed process leaves of new files isn't taken for the newest state of a disk. The
+// children of disks that share a name come into one directory.
+TEST_F(Snapshots, KilledTakesLeaveNothingBeside) {
+    ASSERT_TRUE(File_CreateDirectoryHierarchy(Path("other")));
+    Create("other/disk.vuvu", DiskLibMonolithicSparse{.grainSize = 16}, kSectors);
+    Set("sata0:1.present", "TRUE");
+    Set("sata0:1.fileName", "other/disk.vuvu");
+    const Snapshot before = TakeSnapshot();
+    for (const char* name : {"fsync", "rename"}) {
+        for (int call = 1, status = kKilled; status == kKilled && !HasFailure(); call++) {
+            SCOPED_TRACE(testing::Message() << "killed at " << name << " " << call);
+            Restore(before);
+            const pid_t child = fork();
+            if (child == 0) {
+                failingCalls = {.countdown = call, .only = name, .crash = true};
+                int32_t uid;
+                _exit(Snapshot_Take(machine_, {.displayName = "a"}, 0, &uid, nullptr).type);
+            }
+            ASSERT_EQ(waitpid(child, &status, 0), child);
+            status = WEXITSTATUS(status);
+            CleanUp();
+            EXPECT_THAT(Refused(), IsEmpty());
+            EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+            EXPECT_EQ(DiskFiles().size(), 2 + 2 * Names().size())
+                << testing::PrintToString(Files());
+        }
+    }
+}
+
+// Users arrange files by hand. Their machines start while no other state of a disk can be lost.
+TEST_F(Snapshots, FilesAreRefusedOnlyForWhatCanBeLost) {
+    Take("a");
+    Set("sata0:0.present", "FALSE");
+    std::map<std::string, std::string> needed;
+    EXPECT_EQ(Snapshot_GetNeededDisks(machine_, &needed).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(needed[Path("disk.vuvu")], Path(Disk()));
+    Set("sata0:0.present", "TRUE");
+    Write(2);
+    CreateChild(Disk(), "disk-000007.vuvu");
+    EXPECT_THAT(Refused(), IsEmpty());
+    DiskImage image = image_;
+    Scribble("disk-000007.vuvu", &image, 3);
+    EXPECT_THAT(Refused(), ElementsAre("sata0:0"));
+    Write(4);
+    EXPECT_THAT(Refused(), IsEmpty());
+
+    Set("sata0:0.fileName", "disk.vuvu");
+    EXPECT_THAT(Refused(), ElementsAre("sata0:0"));
+    for (const char* child : {"disk-000001.vuvu", "disk-000007.vuvu"}) {
+        ASSERT_EQ(unlink(Path(child).c_str()), 0);
+    }
+    EXPECT_THAT(Refused(), ElementsAre("sata0:0"));
+    // The machine has run on the snapshot's file.
+    const timespec times[] = {{.tv_nsec = UTIME_OMIT}, {.tv_sec = time(nullptr) + 10}};
+    ASSERT_EQ(utimensat(AT_FDCWD, Path("disk.vuvu").c_str(), times, 0), 0);
+    EXPECT_THAT(Refused(), IsEmpty());
 }
 
 TEST_F(Snapshots, FindTheSuspendedStateAsTheMachineDoes) {

@@ -1,7 +1,10 @@
 // Disks that were taken out of the machine. Nothing names their newest file any more, but it builds
 // on files of snapshots, and a user who plugs the disk in again expects to find everything there.
 #include <algorithm>
+#include <iterator>
+#include <ranges>
 
+#include "lib/disklib/diskLib.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/file/file.h"
 #include "lib/snapshot/snapshotInt.h"
@@ -54,6 +57,26 @@ std::vector<std::string> ListOtherChildren(const NamedFiles& named) {
     return found;
 }
 
+// A child that nobody has written to, such as a dead process may leave, shows what is below it.
+bool IsWritten(const SnapshotSession& session, const std::string& path) {
+    DiskLibHandle* handle = nullptr;
+    DiskLibInfo info;
+    if (DiskLib_Failed(DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, session.DiskKeys(),
+                                            &handle, &info))) {
+        return true;
+    }
+    DiskLib_Close(handle);
+    return info.contentID != info.parentContentID;
+}
+
+// Whether the machine has run on a snapshot's own file since, as after a user has combined the
+// links by hand: the snapshot's state is gone then, and the machine's is the only one. The database
+// is written after each change that snapshots make to disks.
+bool HasLostItsState(const SnapshotSession& session, const std::string& path) {
+    const int64_t saved = File_GetModTime(Snapshot_GetDatabasePath(session.machine));
+    return saved >= 0 && File_GetModTime(path) > saved;
+}
+
 }  // namespace
 
 void SnapshotFindUnpluggedDisks(SnapshotSession* session) {
@@ -103,9 +126,22 @@ SnapshotError Snapshot_GetNeededDisks(const SnapshotMachine& machine,
     SnapshotFindUnpluggedDisks(&session);
     std::ranges::sort(session.unplugged, std::ranges::greater(),
                       [](const SnapshotChain& chain) { return File_GetModTime(chain.front()); });
+    std::map<std::string, std::string> newest;  // of the links below
     for (const SnapshotChain& chain : session.unplugged) {
-        for (auto link = chain.begin() + 1; link != chain.end(); ++link) {
-            needed->emplace(*link, chain.front());
+        bool written = false;
+        for (size_t i = 1; i < chain.size(); i++) {
+            newest.emplace(chain[i], chain.front());
+            written = written || IsWritten(session, chain[i - 1]);
+            if (written) {
+                needed->emplace(chain[i], chain.front());
+            }
+        }
+    }
+    std::set<std::string> parents;
+    for (const SnapshotDisk& disk : SnapshotListDisks(session)) {
+        SnapshotChain chain;
+        if (!SnapshotGetChain(session, session.FindDisk(disk.fileName), &chain).Failed()) {
+            std::ranges::copy(chain | std::views::drop(1), std::inserter(parents, parents.end()));
         }
     }
     const std::vector<SnapshotRecord>& snapshots = session.database.snapshots;
@@ -115,13 +151,18 @@ SnapshotError Snapshot_GetNeededDisks(const SnapshotMachine& machine,
         }
         for (const SnapshotDisk& disk : record->disks) {
             const std::string path = session.FindDisk(disk.fileName);
+            if (needed->contains(path)) {
+                continue;  // and so are the links below it
+            }
             SnapshotChain chain;
-            // The links below a known one are known. One that can't be read is needed all the same.
-            if (needed->emplace(path, "").second && File_Exists(path) &&
-                !SnapshotGetChain(session, path, &chain).Failed()) {
-                for (const std::string& link : chain) {
-                    needed->emplace(link, "");
+            // One that can't be read is needed all the same.
+            if (File_Exists(path) && !SnapshotGetChain(session, path, &chain).Failed()) {
+                for (const std::string& link : chain | std::views::drop(1)) {
+                    needed->emplace(link, newest[link]);
                 }
+            }
+            if (parents.contains(path) || !HasLostItsState(session, path)) {
+                needed->emplace(path, newest[path]);
             }
         }
     }

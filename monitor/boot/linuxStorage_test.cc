@@ -17,6 +17,7 @@
 namespace {
 
 using testing::HasSubstr;
+using testing::Matcher;
 using testing::Not;
 using testing::Optional;
 using testing::StartsWith;
@@ -558,8 +559,8 @@ SLOW(pwrite64, const void *, size_t)
 SLOW(pwritev64, const struct iovec *, int)
 )";
 
-// In the middle of the copy, one disk is unplugged, the other's sharing is to change, and a
-// snapshot gives it a new link. A disk that can't be opened stops nothing.
+// In the middle of the copy one disk is unplugged. The other's goes on beside other operations, and
+// ends with the snapshot that gives the disk a new link.
 TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     SKIP_WITHOUT_LINUX();
     SKIP_WITHOUT_CLIENT_AND_PRELOAD();
@@ -570,7 +571,8 @@ TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", kMegabytes, guest.Path("data")));
     ASSERT_TRUE(RunOnHost("cp " + guest.Path("data.vuvu") + " " + guest.Path("gone.vuvu")));
     ASSERT_TRUE(guest.Preload(kSlowCopies) && guest.Boot());
-    const auto interrupt = [&](const std::string& label, const std::string& file, auto operation) {
+    const auto interrupt = [&](const std::string& label, const std::string& file, auto operation,
+                               const Matcher<std::string>& expected) {
         SCOPED_TRACE(file);
         std::optional<std::string> answer;
         std::thread shrink(
@@ -581,21 +583,25 @@ TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
         }
         operation();
         shrink.join();
-        EXPECT_THAT(answer, Optional(HasSubstr("Failed to complete a disk shrink operation")));
+        EXPECT_THAT(answer, Optional(expected));
         EXPECT_FALSE(std::filesystem::exists(copy));
     };
-    interrupt("sata0:2", "gone.vuvu",
-              [&] { guest.Plug({"Disk.SetPresent present=false deviceLabel=sata0:2"}); });
+    const auto fails = HasSubstr("Failed to complete a disk shrink operation");
+    interrupt(
+        "sata0:2", "gone.vuvu",
+        [&] { guest.Plug({"Disk.SetPresent present=false deviceLabel=sata0:2"}); }, fails);
     EXPECT_TRUE(guest.Ask("HotPlugManager.BeginBatch"));
     EXPECT_TRUE(guest.Ask("Disk.SetBackingInfo deviceLabel=sata0:3 backingPathName=none.vuvu"));
-    interrupt("sata0:1", "data.vuvu", [&] {
-        EXPECT_THAT(guest.Ask("Disk.SetPresent deviceLabel=sata0:3 present=true 2>&1 || true"),
-                    Optional(HasSubstr("cannot find the virtual disk")));
-        EXPECT_TRUE(std::filesystem::exists(guest.Path("data.vuvu-dfgshkgrw-tmp")));
-        EXPECT_TRUE(guest.Ask("Disk.SetSharing deviceLabel=sata0:1"));
-    });
-    interrupt("sata0:1", "data.vuvu",
-              [&] { EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during")); });
+    interrupt(
+        "sata0:1", "data.vuvu",
+        [&] {
+            EXPECT_THAT(guest.Ask("Disk.SetPresent deviceLabel=sata0:3 present=true 2>&1 || true"),
+                        Optional(HasSubstr("cannot find the virtual disk")));
+            EXPECT_TRUE(std::filesystem::exists(guest.Path("data.vuvu-dfgshkgrw-tmp")));
+            EXPECT_TRUE(guest.Ask("Disk.SetSharing deviceLabel=sata0:1"));
+            EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during"));
+        },
+        Not(fails));
     const std::string disk = "/dev/$(grep -lx " + std::to_string(kMegabytes * 2048) +
                              " /sys/block/*/size | cut -d/ -f4)";
     const std::string sum = " | head -c 20971520 | md5sum";

@@ -37,18 +37,19 @@ extern std::atomic<bool> enableIdleExit;
 // Ends the process in good order: the modules of the init table, then the libraries, in reverse
 // order of their start. Main thread, outside power-on and the running machine.
 [[noreturn]] void QEVExit(int status);
+// The same behind a machine, or while one powers on: whoever has asked something of it is answered
+// first.
+[[noreturn]] void QEVExitAfterMachine(int status);
 // The same for a start that failed: a client that waits for the machine is told first.
 [[noreturn]] void QEVBootstrapFailExit(int status);
 
 // --- Requests ---
 
 void QEVRequestPowerOn();
-// Ends the process when there is no machine. False, with a message to the user, while the machine's
-// disks are cleaned up. Also on a virtual CPU's thread that holds the VM lock.
+// Ends the process when there is no machine. Also on a virtual CPU's thread that holds the VM lock.
 bool QEVRequestPowerOff();
 // Resets the devices and virtual CPUs, or powers the machine off and on where that doesn't suffice.
-// False when the machine isn't running, or, with a message to the user, while its disks are
-// consolidated.
+// False when the machine isn't running.
 bool QEVRequestReset();
 // Powers off and goes back to a snapshot. False, with a line in the log, when the machine isn't
 // running.

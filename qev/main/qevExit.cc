@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/disklib/diskLib.h"
@@ -18,7 +19,31 @@
 #include "qev/main/config/keyLocatorQEV.h"
 #include "qev/main/logQEV.h"
 #include "qev/main/moduleTable.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
+#include "qev/zorad/zoradTransport.h"
+
+namespace {
+
+void AnswerLastRequests() {
+    constexpr int kPasses = 8;  // a request is received, carried out and answered in several
+    Operations_Forget();
+    ZoradTransport_ServerResumeClients();
+    for (int pass = 0; pass < kPasses; pass++) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+    }
+    Operations_Forget();
+}
+
+}  // namespace
+
+void QEVExitAfterMachine(int status) {
+    static bool leaving = false;
+    if (!std::exchange(leaving, true)) {  // else one of the requests ends the process, too
+        AnswerLastRequests();
+    }
+    QEVExit(status);
+}
 
 void QEVExit(int status) {
     // The answers are gone with the configuration.

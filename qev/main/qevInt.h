@@ -14,6 +14,6 @@ struct PowerCycleWishes {
     uint32_t revertUid = 0;  // the snapshot of a requested revert
     bool skipCleanShutdown = false;
     std::atomic<bool> restarting = false;          // until the machine runs again
-    std::atomic<bool> powerOffAfterwards = false;  // has been asked for meanwhile
+    std::atomic<bool> powerOffAfterwards = false;  // asked for while the machine powers on
 };
 extern PowerCycleWishes powerCycleWishes;

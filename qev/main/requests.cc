@@ -22,6 +22,7 @@
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/zorad/zoradBootstrap.h"
 #include "qev/zorad/zoradTransport.h"
 #include "vmcore/monitorLoop.h"
 
@@ -82,12 +83,15 @@ bool QEVRequestPowerOff() {
         return true;
     }
     if (theCurrentVM == nullptr) {
-        QEVExit(0);
+        QEVExitAfterMachine(0);
     }
     const VMRunState state = theCurrentVM->runState;
     switch (state) {
-        case VM_POWERING_ON:
-            QEVExit(1);
+        case VM_POWERING_ON:  // which may be in the middle of anything, and ends itself
+            powerCycleWishes.powerOffAfterwards = true;
+            Zorad_CancelPowerOn();
+            VUI_EndQuestions(VUIEnd::PowerOff);
+            break;
         case VM_RUNNING:
             MonitorLoop_Pause(true);
             SetRunState(VM_POWER_OFF_REQUESTED);

@@ -81,7 +81,7 @@ void WaitForPowerOnRequest() {
     while (!qevState.powerOnRequested) {
         if (enableIdleExit) {
             Log("QEV idle exit\n");
-            QEVExit(0);
+            QEVExitAfterMachine(0);
         }
         ServeOnce(PollClassMain);
     }
@@ -295,7 +295,7 @@ void ServeUntilVCPUsStop() {
     VM* vm = theCurrentVM;
     bool stopping = false;
     while (MonitorLoop_VCPUsRunning()) {
-        if (restart && vm->reportedPoweredOn) {
+        if (vm->reportedPoweredOn && (restart || powerCycleWishes.powerOffAfterwards)) {
             EndRestart();
         }
         if (Checkpoint_TakeStunRequest()) {
@@ -354,6 +354,9 @@ void Revert() {
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;
+    // Another process runs it.
+    VMAutomation_ReportPowerOpFinished(static_cast<int>(AppStateVariable::Power),
+                                       APPSTATE_POWERED_OFF, false, 0);
 }
 
 }  // namespace
@@ -373,7 +376,7 @@ void QEV_Run() {
             Operations_Forget();
             EndRestart();
             AnnouncePoweredOff();
-            QEVExit(1);
+            QEVExitAfterMachine(1);
         }
         if (theCurrentVM->runState != VM_NO_START) {
             RunMachine();
@@ -391,7 +394,7 @@ void QEV_Run() {
             case VM_POWER_OFF_REQUESTED:
                 break;
             case VM_NO_START:
-                QEVExit(0);
+                QEVExitAfterMachine(0);
             case VM_REVERT_REQUESTED:
                 Revert();
                 break;

@@ -251,15 +251,17 @@ TEST_F(RunLoopTest, AModuleCanKeepTheGuestFromStarting) {
 }
 
 TEST_F(RunLoopTest, RequestsBeforeTheMachineRuns) {
-    const Script early = {.powerOn = [] {
-        QEVRequestPowerOn();
-        Require(!QEVRequestReset());
-        Require(!QEV_SoftHalt(nullptr, nullptr));
-        QEVRequestPowerOff();
-        return true;
-    }};
-    EXPECT_EQ(Run(early, ""), 1);
-    EXPECT_THAT(Events(), ElementsAre("on"));
+    const Script early = {.powerOn =
+                              [] {
+                                  QEVRequestPowerOn();
+                                  Require(!QEVRequestReset());
+                                  Require(!QEV_SoftHalt(nullptr, nullptr));
+                                  QEVRequestPowerOff();
+                                  return true;
+                              },
+                          .started = [] { QEV_ReportPoweredOn(true); }};
+    EXPECT_EQ(Run(early, ""), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off"));
     EXPECT_THAT(Lines(), Contains("W115: Ignoring power on request (already powered on)."));
     EXPECT_THAT(Lines(), Contains("W115: VM reset: The virtual machine is not initialized yet."));
     EXPECT_THAT(Lines(), Contains("W115: QEV: attempted to do a soft halt while not in the correct "

@@ -1,6 +1,7 @@
 #include "qev/main/vui.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <optional>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/memUtil.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
@@ -116,9 +118,7 @@ void ShowDialog(VUIDialogType type, int detail, const MsgList& messages, const c
 
 // For those who connect later. The last ones stay open: any number of them could come to a machine
 // that nobody looks at.
-void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
-    const int id = TakeDialogId();
-    ShowDialog(type, detail, messages, nullptr, id);
+void KeepUnread(int id) {
     std::optional<int> oldest;
     {
         const ExclLockScope lock(VuiLock());
@@ -131,6 +131,26 @@ void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
     if (oldest) {
         VUIDialogReply(*oldest, 0, VUIReplySource::Process);
     }
+}
+
+void ShowUnread(VUIDialogType type, int detail, const MsgList& messages) {
+    const int id = TakeDialogId();
+    ShowDialog(type, detail, messages, nullptr, id);
+    KeepUnread(id);
+}
+
+// Nobody waits for the reader any more.
+void LeaveUnread(int id) {
+    {
+        const ExclLockScope lock(VuiLock());
+        const auto found = std::ranges::find(dialogs, id, &Dialog::id);
+        if (found == dialogs.end()) {
+            return;
+        }
+        (*found)->pending = false;
+    }
+    KeepUnread(id);
+    Poll_NotifyChange(PollMaskPump);
 }
 
 // Operations wait for the user's answer.
@@ -219,6 +239,30 @@ int CancelAnswer(const char* const* buttons, int defaultAnswer) {
     return defaultAnswer;
 }
 
+void EndPending(VUIEnd end) {
+    for (const Dialog& dialog : CopyPendingDialogs()) {
+        if (dialog.isNews) {
+            LeaveUnread(dialog.id);
+        } else {
+            Log("VUI ending dialog %d\n", dialog.id);
+            VUIDialogReply(dialog.id, end == VUIEnd::PowerOff ? dialog.cancelAnswer : dialog.answer,
+                           VUIReplySource::Process);
+        }
+    }
+}
+
+// The main loop has yet to come to a power-off or suspend, which later dialogs mustn't keep it
+// from.
+std::atomic<int> passesToEnd = 0;
+std::atomic<VUIEnd> endingFor = VUIEnd::Suspend;
+
+void CountPass(void*) {
+    if (--passesToEnd > 0) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
+                             nullptr) == PollSuccess);
+    }
+}
+
 // Shows a dialog and waits for its answer. A callback that runs meanwhile may do the same: each
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
@@ -241,6 +285,9 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
     const Timeouts timeouts;
     Usbg_NotifyAutoConnectEvent(USBG_DIALOG_OPENED);
     do {
+        if (passesToEnd > 0) {
+            EndPending(endingFor);
+        }
         QEVVmdb_PumpPoll(true);
         AnswerOverdueDialogs(timeouts);
         CancelAbandonedDialogs();
@@ -277,13 +324,22 @@ const char* IdOf(const MsgList& messages) {
     return id == nullptr ? "" : id;
 }
 
+// News don't hold up a machine that runs or goes, nor those who have asked something of it. Where
+// it doesn't start they are read before the process ends.
+bool GoesOn() {
+    return theCurrentVM != nullptr && theCurrentVM->runState != VM_POWERING_ON &&
+           theCurrentVM->runState != VM_NO_START;
+}
+
 void PostList(MsgSeverity severity, const MsgList& messages) {
     const int detail = static_cast<int>(severity);
     if (severity == MsgSeverity::Notice) {
         return ShowUnread(VUIDialogType::Post, detail, messages);
     }
     const GuestPause pause;
-    if (!HasReader()) {
+    if (GoesOn()) {
+        ShowUnread(VUIDialogType::Post, detail, messages);
+    } else if (!HasReader()) {
         Warning("POST(no connection): %s\n%s\n", IdOf(messages),
                 MsgList_ToString(messages).c_str());
         ShowUnread(VUIDialogType::Post, detail, messages);
@@ -338,6 +394,10 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
     const OpenQuestion question(false);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
+        if (passesToEnd > 0) {
+            EndPending(endingFor);
+            break;
+        }
         const bool isForClient =
             VUIClientRequest::IsClientThere() && !timeouts.IsOver(VUIDialogType::Question);
         std::optional<unsigned> answer;
@@ -369,7 +429,9 @@ MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
     const int detail = static_cast<int>(type);
     constexpr int kNotShown = static_cast<int>(MsgHintAnswer::NotShown);
     int answer = kNotShown;
-    if (type != MsgHintType::Ok || HasReader()) {
+    if (type == MsgHintType::Ok && GoesOn()) {
+        ShowUnread(VUIDialogType::Hint, detail, messages);
+    } else if (type != MsgHintType::Ok || HasReader()) {
         answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown);
     } else {
         Warning("HINT(no connection): %s\n", IdOf(messages));
@@ -518,12 +580,12 @@ VUIGuestGoesOn::~VUIGuestGoesOn() {
 }
 
 void VUI_EndQuestions(VUIEnd end) {
-    for (const Dialog& dialog : CopyPendingDialogs()) {
-        if (!dialog.isNews) {
-            Log("VUI ending dialog %d\n", dialog.id);
-            VUIDialogReply(dialog.id, end == VUIEnd::PowerOff ? dialog.cancelAnswer : dialog.answer,
-                           VUIReplySource::Process);
-        }
+    constexpr int kPasses = 2;  // the request may come behind this in the first
+    EndPending(end);
+    endingFor = end;
+    if (passesToEnd.exchange(kPasses) <= 0) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
+                             nullptr) == PollSuccess);
     }
 }
 

@@ -25,7 +25,8 @@ enum class VUIReplySource {
 bool VUIDialogReply(int id, int answer, VUIReplySource source);
 
 // The machine is to power off or to be suspended: questions that hold it up take the answer that
-// cancels, or the default one where the guest goes on later.
+// cancels, or the default one where the guest goes on later. News stay to be read, but hold nobody
+// up.
 enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
 

@@ -121,12 +121,23 @@ TEST_F(VUITest, PowerOffAndSuspendEndQuestions) {
     const auto retry = [] {
         return MsgQuestion(Msg_RetryAbortButtons, 0, "@&!*@*@(msg.test.retry)Full.\n");
     };
+    const auto serveRequest = [] {
+        RunTimers();
+        RunTimers();
+    };
     actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
     EXPECT_EQ(retry(), 1u);
+    EXPECT_EQ(retry(), 1u);  // before the main loop has come to the power-off
+    serveRequest();
     actions = {[] { VUI_EndQuestions(VUIEnd::Suspend); }};
     EXPECT_EQ(retry(), 0u);
+    serveRequest();
     actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
     EXPECT_EQ(Ask(), 1u);  // has no button that cancels
+    serveRequest();
+    actions = {[] { VUI_EndQuestions(VUIEnd::Suspend); }};
+    Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.test.post)Too late.\n");
+    serveRequest();
 }
 
 TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {

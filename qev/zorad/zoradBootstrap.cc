@@ -275,6 +275,8 @@ bool Zorad_SetRestoreProgress(uint64_t done, uint64_t total) {
 
 bool Zorad_RefreshPowerOnProgress() { return ReportPowerOnProgress(); }
 
+void Zorad_CancelPowerOn() { powerOnCancelled = true; }
+
 void Zorad_Reset(const ZoradRequest& request) {
     Log("%s: Attaching to reset.\n", __func__);
     powerOnCancelled = false;

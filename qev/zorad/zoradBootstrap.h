@@ -32,6 +32,7 @@ void Zorad_MsgPostHook(MsgSeverity severity, const MsgList& messages);
 bool Zorad_SetPowerOnProgress(uint64_t done, uint64_t total);
 bool Zorad_SetRestoreProgress(uint64_t done, uint64_t total);
 bool Zorad_RefreshPowerOnProgress();  // reports it again
+void Zorad_CancelPowerOn();           // as a client does
 
 // The request is answered when the machine is on again.
 void Zorad_Reset(const ZoradRequest& request);

@@ -74,6 +74,7 @@ using ClientPtr = std::shared_ptr<ZoradTransportClient>;
 bool initialized = false;
 ZoradFrameFn requestFn = nullptr;
 std::unique_ptr<CnxConnection> listener;
+bool accepting = false;          // else new clients wait in the listener's queue
 std::vector<ClientPtr> clients;  // newest last
 
 ClientPtr Find(const ZoradTransportClient* client) {
@@ -331,6 +332,17 @@ void ZoradTransportAccept(void*) {
     Cnx_Accept(listener.get(), {.receive = TakeClient, .lock = ListLock()});
 }
 
+bool StartAccepting() {
+    const PollStatus status =
+        Poll_Callback(PollMaskMainThread, kAcceptFlags, ZoradTransportAccept, nullptr, PollDevice,
+                      Cnx_GetWaitFD(listener.get(), false), ListLock());
+    if (status != PollSuccess) {
+        Warning("Error registering callback for zoradTransport server connection: %d\n", status);
+    }
+    accepting = status == PollSuccess;
+    return accepting;
+}
+
 bool StartListen() {
     const char* const name = "ZoradTransportStartListen";
     const std::unique_ptr<CnxConnectParams> params = Cnx_NewConnectParams();
@@ -341,15 +353,12 @@ bool StartListen() {
         Warning("%s: failed to prepare to listen on the listener\n", name);
         return false;
     }
-    const int fd = Cnx_GetWaitFD(connection.get(), false);
-    const PollStatus status = Poll_Callback(PollMaskMainThread, kAcceptFlags, ZoradTransportAccept,
-                                            nullptr, PollDevice, fd, ListLock());
-    if (status != PollSuccess) {
-        Warning("Error registering callback for zoradTransport server connection: %d\n", status);
+    listener = std::move(connection);
+    if (!StartAccepting()) {
+        listener.reset();
         return false;
     }
-    listener = std::move(connection);
-    Log("ZoradTransport listening on fd %d\n", fd);
+    Log("ZoradTransport listening on fd %d\n", Cnx_GetWaitFD(listener.get(), false));
     return true;
 }
 
@@ -396,12 +405,15 @@ bool ZoradTransport_ServerStopListen(bool pauseClients) {
     if (listener == nullptr) {
         return true;
     }
-    bool ok = Poll_CallbackRemove(PollMaskMainThread, kAcceptFlags, ZoradTransportAccept, nullptr,
+    bool ok = !std::exchange(accepting, false) ||
+              Poll_CallbackRemove(PollMaskMainThread, kAcceptFlags, ZoradTransportAccept, nullptr,
                                   PollDevice);
     if (!ok) {
         Log("%s: Accept callback for ZoradTransport connection not found\n", __func__);
     }
-    listener.reset();
+    if (!pauseClients) {
+        listener.reset();
+    }
     for (const ClientPtr& client : clients) {
         if (!pauseClients || !client->receiving) {
             continue;
@@ -421,17 +433,24 @@ bool ZoradTransport_ServerStopListen(bool pauseClients) {
     return ok;
 }
 
-bool ZoradTransport_ServerResumeListen() {
+bool ZoradTransport_ServerResumeClients() {
     const RecLockScope lock(ListLock());
-    if (!initialized || listener != nullptr) {
-        return true;
-    }
-    bool ok = StartListen();
+    bool ok = listener == nullptr || accepting || StartAccepting();
     for (const ClientPtr& client : std::vector(clients)) {
         if (!client->receiving && !Receive(client)) {
             ok = false;
         }
     }
+    return ok;
+}
+
+bool ZoradTransport_ServerResumeListen() {
+    const RecLockScope lock(ListLock());
+    if (!initialized || accepting) {
+        return true;
+    }
+    const bool listens = listener != nullptr || StartListen();
+    const bool ok = ZoradTransport_ServerResumeClients() && listens;
     Log("%s: Resumed listening for new Zorad connections\n", __func__);
     return ok;
 }

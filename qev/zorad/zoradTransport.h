@@ -61,6 +61,7 @@ bool ZoradTransport_ServerIsInitialized();
 // go on are closed. Main thread.
 bool ZoradTransport_ServerStopListen(bool pauseClients);
 bool ZoradTransport_ServerResumeListen();
+bool ZoradTransport_ServerResumeClients();  // those who wait, no others
 
 bool ZoradTransport_ServerIsConnected(const std::shared_ptr<ZoradTransportClient>& client);
 unsigned ZoradTransport_ServerNumClients();

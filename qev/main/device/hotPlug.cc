@@ -682,11 +682,10 @@ void Devices_HotPlugCommitBatch(bool commit, HotPlugDoneFn done, void* data) {
     } else if (actions.empty()) {
         done(data, HOTPLUG_DONE, {});
     } else if (!commit) {
-        if (std::vector<Action> own = TakeActions(&Action::inBatch); !own.empty()) {
-            CompleteActions(std::move(own), HOTPLUG_ROLLED_BACK,
-                            MsgList_Create("@&!*@*@(msg.devices.hotplug.aborted)Hot plug request "
-                                           "rolled back."));
-        }
+        // Whoever wants that needn't be told.
+        MsgList messages;
+        FinishActions(TakeActions(&Action::inBatch), HOTPLUG_ROLLED_BACK, &messages);
+        MsgList_Log(messages);
         if (!actions.empty()) {
             retriesLeft = kRetries;
             Schedule(0);

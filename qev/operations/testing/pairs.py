@@ -2,10 +2,10 @@
 """Asks a machine for each pair of operations, the second while the first has just begun, and counts
 the answers.
 
-    pairs.py QEV MACHINE.qev [OPERATION...]     pairs with these operations first; all without any
+    pairs.py QEV [-v] [OPERATION...]     pairs with these operations first; all without any
 
-The process QEV runs the machine, which has a disk at sata0:1. Prints each pair that hasn't got one
-answer to each request.
+QEV is the program, with makeDisk beside it. Prints each pair that hasn't got one answer to each
+request, and with -v all answers.
 """
 import contextlib
 import importlib.util
@@ -15,11 +15,29 @@ import shutil
 import struct
 import subprocess
 import sys
+import tempfile
 import threading
 import time
 
 SOURCE = os.path.dirname(os.path.abspath(__file__)) + "/../../.."
 PATIENCE = 120
+SETTINGS = """.encoding = "UTF-8"
+config.version = "8"
+virtualHW.version = "16"
+guestOS = "debian10-64"
+memsize = "32"
+mainMem.backing = "swap"
+qev.allowNested = "TRUE"
+msg.autoAnswer = "TRUE"
+floppy0.present = "FALSE"
+pciBridge0.present = "TRUE"
+pciBridge4.present = "TRUE"
+pciBridge4.virtualDev = "pcieRootPort"
+pciBridge4.functions = "8"
+sata0.present = "TRUE"
+sata0:1.present = "TRUE"
+sata0:1.fileName = "data.vuvu"
+"""
 
 
 def load(path):
@@ -47,19 +65,25 @@ class Asked(threading.Thread):
         self.operation = operation
         self.sent = threading.Event()
         self.by_automation = isinstance(operation[0], int)
-        if self.by_automation:
-            self.client = automation.Client(automation.connect(machine))
-            self.client.socket.settimeout(PATIENCE)
-        else:
-            self.client = management.Client(management.connect(machine, patience=PATIENCE))
+        try:
+            if self.by_automation:
+                self.client = automation.Client(automation.connect(machine))
+                self.client.socket.settimeout(PATIENCE)
+            else:
+                self.client = management.Client(management.connect(machine, patience=PATIENCE))
+        except OSError:
+            self.client = None  # the machine has gone
         self.start()
         self.sent.wait()
 
     def run(self):
         try:
-            self.ask_automation() if self.by_automation else self.ask_management()
+            if self.client:
+                self.ask_automation() if self.by_automation else self.ask_management()
         except (EOFError, ConnectionError):
             pass  # the machine has gone
+        finally:
+            self.sent.set()
 
     def ask_automation(self):
         command, body = self.operation
@@ -81,11 +105,21 @@ class Asked(threading.Thread):
 
 
 class Machine:
-    def __init__(self, program, file):
-        self.program, self.file = program, file
-        shutil.copy(file, file + ".first")
+    def __init__(self, program, directory):
+        self.program, self.directory = program, directory
+        self.file = f"{directory}/vm.qev"
         self.process = None
-        self.last_snapshot = 0
+        self.make()
+
+    def make(self):
+        """Anew, without the snapshots and cards of earlier pairs."""
+        shutil.rmtree(self.directory, ignore_errors=True)
+        os.mkdir(self.directory)
+        subprocess.run([f"{os.path.dirname(self.program)}/makeDisk",
+                        f"{self.directory}/data.vuvu", "16"],
+                       check=True, stdout=subprocess.DEVNULL)
+        with open(self.file, "w") as settings:
+            settings.write(SETTINGS)
 
     def start(self):
         """Also a machine that has been suspended."""
@@ -94,8 +128,12 @@ class Machine:
                 self.process = subprocess.Popen(
                     [self.program, "-s", "gui.shellMsg=TRUE", "-x", self.file],
                     stdin=subprocess.DEVNULL, stdout=output, stderr=output)
-            client = automation.Client(automation.connect(self.file))
-            client.state()
+            while self.process.poll() is None:
+                with contextlib.suppress(EOFError, OSError):  # while the machine powers on
+                    automation.Client(automation.connect(self.file)).state()
+                    return
+            with open(self.file + ".output") as output:
+                sys.exit(f"The machine doesn't start:\n{output.read()}")
 
     def ask(self, command, body=b""):
         client = automation.Client(automation.connect(self.file))
@@ -167,7 +205,7 @@ class Machine:
         if self.process.poll() is not None and self.process.returncode != 0:
             print(f"The process has ended with {self.process.returncode}.")
         if self.process.poll() is not None and not self.is_suspended():
-            shutil.copy(self.file + ".first", self.file)  # without what was plugged in
+            self.make()
 
     def is_suspended(self):
         with open(self.file) as settings:
@@ -175,15 +213,16 @@ class Machine:
 
 
 def main():
-    machine = Machine(*sys.argv[1:3])
-    names = list(machine.operations())
-    chosen = [name for name in sys.argv[3:] if name != "-v"] or names
-    try:
-        for door, (first, second) in enumerate(itertools.product(chosen, names)):
-            if fault := machine.try_pair(first, second, door):
-                print(fault, flush=True)
-    finally:
-        machine.process.kill()
+    with tempfile.TemporaryDirectory() as directory:
+        machine = Machine(sys.argv[1], f"{directory}/machine")
+        names = list(machine.operations())
+        chosen = [name for name in sys.argv[2:] if name != "-v"] or names
+        try:
+            for door, (first, second) in enumerate(itertools.product(chosen, names)):
+                if fault := machine.try_pair(first, second, door):
+                    print(fault, flush=True)
+        finally:
+            machine.process.kill()
 
 
 if __name__ == "__main__":
