@@ -7,9 +7,11 @@
 #include <stdio.h>
 #include <string.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/vfs.h>
 
 #include <algorithm>
+#include <fstream>
 #include <utility>
 
 #include "lib/file/file.h"
@@ -17,6 +19,8 @@
 #include "lib/unicode/unicode.h"
 
 namespace {
+
+using namespace std::string_literals;
 
 constexpr int DIRECTORY_FLAGS = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
@@ -33,6 +37,32 @@ bool IsRemote(int directory) {
     struct statfs volume;
     return fstatfs(directory, &volume) != 0 || volume.f_type == FUSE_SUPER_MAGIC ||
            File_IsRemote("/proc/self/fd/" + std::to_string(directory));
+}
+
+// The mount point on the way to `path` of a file system like these, unless that is `device`. The
+// kernel's list tells it without asking them. Empty if there is none.
+std::string FindRemoteMount(const std::string& path, dev_t device) {
+    constexpr std::string_view remoteTypes[] = {"nfs", "cifs", "smb", "fuse", "9p", "ceph", "afs"};
+    std::string found;
+    std::ifstream mounts("/proc/self/mountinfo");
+    for (std::string line; std::getline(mounts, line);) {
+        // Number, parent, device, root, mount point, options…, "-", type, source
+        unsigned major = 0;
+        unsigned minor = 0;
+        char point[PATH_MAX];
+        const size_t end = line.find(" - ");
+        if (end == std::string::npos ||
+            sscanf(line.c_str(), "%*u %*u %u:%u %*s %4095s", &major, &minor, point) != 3) {
+            continue;
+        }
+        const std::string_view type = std::string_view(line).substr(end + 3);
+        if (makedev(major, minor) != device && (path + "/").starts_with(point + "/"s) &&
+            (found.empty() || strlen(point) < found.size()) &&
+            std::ranges::any_of(remoteTypes, [&](auto each) { return type.starts_with(each); })) {
+            found = point;
+        }
+    }
+    return found;
 }
 
 bool IsSameIgnoringCase(const std::string& a, const std::string& b) {
@@ -175,7 +205,13 @@ std::vector<HgfsRoots::Folder> HgfsRoots::GetFolders(int directory) const {
         std::shared_ptr<const Root> root = Find(path);
         if (root == nullptr || !root->isRemote || root->id.device == device) {
             auto now = std::make_shared<Root>();
-            (void)Load(path, now.get());  // its way counts as far as there is one
+            const std::string mount = root == nullptr ? FindRemoteMount(path, device) : "";
+            if (mount.empty()) {
+                (void)Load(path, now.get());  // its way counts as far as there is one
+            } else if (const size_t slash = mount.rfind('/');
+                       Load(mount.substr(0, slash + 1), now.get()) == 0) {
+                now->way.push_back({std::exchange(now->id, {}), mount.substr(slash + 1), {}});
+            }
             root = std::move(now);
         }
         folders.push_back({*std::move(share), std::move(root)});

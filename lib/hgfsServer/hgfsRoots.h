@@ -50,8 +50,9 @@ class HgfsRoots {
     void KeepOnly(const std::vector<std::string>& paths);
 
     // Whether the guest may make a link or delete a file: 0 or an errno value. Directories are
-    // open, so that they stay the same. The other shares are looked up for it, but not one on
-    // another file server that was there before: it can have stopped to answer.
+    // open, so that they stay the same. The other shares are looked up for it, but not on
+    // another file server, which can have stopped to answer; only the first time where a link leads
+    // to it.
     [[nodiscard]] int CheckNewLink(int directory, const std::string& name) const;
     [[nodiscard]] int CheckDelete(int directory, const std::string& name) const;
     // Renames if the guest may. EXDEV where it can copy instead, EACCES where that would delete

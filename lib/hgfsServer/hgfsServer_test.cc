@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <stdio.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -363,6 +364,70 @@ TEST_F(HgfsServerTest, LostWritesAreTold) {
     EXPECT_EQ(Close(again), HGFS_STATUS_NO_SPACE);
     fullFile = 0;
     EXPECT_EQ(Close(other), 0u);
+}
+
+// A file system that is served by a program: this one, which fails and counts what it is asked.
+class ServedVolume {
+  public:
+    explicit ServedVolume(const std::string& path) : path_(path) {
+        const std::string options =
+            "fd=" + std::to_string(device_.Get()) + ",rootmode=40000,user_id=0,group_id=0";
+        isMounted =
+            mount("test", path_.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) == 0;
+        if (isMounted) {
+            thread_ = std::thread([this] { Serve(); });
+        }
+    }
+    ~ServedVolume() {
+        if (isMounted) {
+            umount2(path_.c_str(), MNT_DETACH);
+            thread_.join();
+        }
+    }
+
+    bool isMounted = false;
+    std::atomic<int> asked = 0;
+
+  private:
+    // A request has its size, operation and number, a reply its size, error and the number.
+    void Serve() {
+        constexpr uint32_t start = 26;
+        std::vector<uint8_t> request(1 << 17);
+        while (read(device_.Get(), request.data(), request.size()) > 0) {
+            const bool isStart = LoadLittleEndian<uint32_t>(&request[4]) == start;
+            const auto number = LoadLittleEndian<uint64_t>(&request[8]);
+            std::vector<uint8_t> reply;
+            HgfsWriter writer(&reply);
+            if (isStart) {
+                writer.Put<uint32_t>(80).Put<int32_t>(0).Put(number);
+                writer.Put<uint32_t>(7).Put<uint32_t>(31).Zeros(12).Put<uint32_t>(4096).Zeros(40);
+            } else {
+                asked++;
+                writer.Put<uint32_t>(16).Put<int32_t>(-EIO).Put(number);
+            }
+            EXPECT_EQ(write(device_.Get(), reply.data(), reply.size()),
+                      static_cast<ssize_t>(reply.size()));
+        }
+    }
+
+    const std::string path_;
+    const Descriptor device_{open("/dev/fuse", O_RDWR | O_CLOEXEC)};
+    std::thread thread_;
+};
+
+// The server of another share may have gone: it mustn't hold up what has nothing to do with it.
+TEST_F(HgfsServerTest, OtherFileServersAreNotAsked) {
+    fs::create_directory(Host("remote"));
+    const ServedVolume volume(Host("remote"));
+    if (!volume.isMounted) {
+        GTEST_SKIP() << "This user can't mount a file system.";
+    }
+    shares.Add({"remote", Host("remote"), true, true, HGFS_SHARE_FOLLOW_SYMLINKS});
+    shares.Add({"below", Host("remote/a/b"), true, true, 0});
+    EXPECT_EQ(Open("pub\0a"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_CREATE_NEW).status, 0u);
+    EXPECT_EQ(TwoNames(HGFS_OP_RENAME_V3, "pub\0a"s, "pub\0b"s).status, 0u);
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0c"s, "b").status, 0u);
+    EXPECT_EQ(volume.asked, 0);
 }
 
 // A read can wait for a file server that has gone: the guest can close the file all the same.

@@ -75,4 +75,21 @@ TEST(HostFaults, LeaveTheGuestRunning) {
     EXPECT_EQ(machine.Wait(), 0);
 }
 
+TEST(HostFaults, APowerOffDoesNotWaitForSpace) {
+    SKIP_WITHOUT_CLIENT_AND_PRELOAD();
+    RealMachine machine(
+        "sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = data.vuvu\n");
+    const std::string full = machine.Path("full");
+    ASSERT_TRUE(machine.MakeDisk("data.vuvu", 8));
+    ASSERT_TRUE(machine.Preload("#define FULL \"" + full + "\"\n" + kFullHost));
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    std::ofstream(full).put('1');
+    std::thread client([&] { machine.Ask("Snapshot.Take displayName=a || true"); });
+    EXPECT_TRUE(machine.AwaitLog("The guest waits for it."));
+    EXPECT_TRUE(machine.Ask("PowerState.PowerOff"));
+    EXPECT_EQ(machine.Wait(), 0);
+    client.join();
+}
+
 }  // namespace

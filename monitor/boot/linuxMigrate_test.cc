@@ -280,27 +280,37 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     }
 }
 
-// The destination has taken the machine, but its answer doesn't come.
+// The destination has taken the machine, but its answer doesn't come. The source gives up, or its
+// user does.
 TEST(Migrate, AMachineThatMayHaveMovedStartsWhenItsUserHasLooked) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
     }
-    RealMachine source(
-        "memsize = \"32\"\nmigration.resumeVMRetries = \"1\"\n"
-        "migration.resumeVMRetryPeriod = \"1\"");
-    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
-    const std::string go = source.Path("go");
-    FILE* const peer =
-        popen((kPeer + std::string("taker ") + kId + " RESTORE_END " + go).c_str(), "r");
-    char line[16];
-    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
-    EXPECT_THAT(Move(source), HasSubstr("may have moved to 'the \"other\" side'"));
-    EXPECT_EQ(0, source.Wait());
-    std::ofstream(go) << "x";
-    pclose(peer);
-    ExpectRefusal(&source, "may have moved to 'the \"other\" side'");
-    EXPECT_TRUE(RunOnHost("sed -i /migration.qevDisabled/d " + source.Path("vm.qev")));
-    EXPECT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    for (const bool isKilled : {false, true}) {
+        SCOPED_TRACE(isKilled);
+        RealMachine source(std::string("memsize = \"32\"\nmigration.resumeVMRetries = \"1\"\n") +
+                           "migration.resumeVMRetryPeriod = \"" + (isKilled ? "60" : "1") + "\"");
+        ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+        const std::string go = source.Path("go");
+        FILE* const peer =
+            popen((kPeer + std::string("taker ") + kId + " RESTORE_END " + go).c_str(), "r");
+        char line[16];
+        ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+        std::future<std::string> moved =
+            std::async(std::launch::async, [&] { return Move(source); });
+        ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // it has the machine
+        if (isKilled) {
+            kill(source.Pid(), SIGKILL);
+        }
+        EXPECT_EQ(isKilled ? -SIGKILL : 0, source.Wait());
+        EXPECT_EQ(isKilled,
+                  moved.get().find("may have moved to 'the \"other\" side'") == std::string::npos);
+        std::ofstream(go) << "x";
+        pclose(peer);
+        ExpectRefusal(&source, "may have moved to 'the \"other\" side'");
+        EXPECT_TRUE(RunOnHost("sed -i /migration.qevDisabled/d " + source.Path("vm.qev")));
+        EXPECT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    }
 }
 
 // Loaded into a destination, which then stops when it has restored the machine and is about to say

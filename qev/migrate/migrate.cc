@@ -300,12 +300,14 @@ void PowerOffForGood() {
 }
 
 // A machine that was started from this file, too, would ruin the disks of the one that has moved.
-void DisableFile(const char* whereKey) {
+bool DisableFile(const char* whereKey) {
     ConfigDB_SetBool(true, "%s", kDisabledKey);
     ConfigDB_SetString(record.spec.destinationName.c_str(), "%s", whereKey);
-    if (!ConfigDB_WriteConfig()) {
+    const bool isWritten = ConfigDB_WriteConfig();
+    if (!isWritten) {
         Warning("Migrate: The machine's file could still start it.\n");
     }
+    return isWritten;
 }
 
 void ForgetWhereItWent() {
@@ -313,21 +315,40 @@ void ForgetWhereItWent() {
     ConfigDB_Unset("%s", kPerhapsMovedToKey);
 }
 
+void EnableFile() {
+    ConfigDB_Unset("%s", kDisabledKey);
+    ForgetWhereItWent();
+    if (!ConfigDB_WriteConfig()) {
+        Warning("Migrate: The machine's file can't start it.\n");
+    }
+}
+
 // The guest runs at the destination. Nothing of this machine may reach what they share.
 void CompleteSource() {
     Migrate_SetSuccess();
+    const std::string whereTo = record.spec.destinationName;
+    bool isSafe = true;
     if (record.spec.invalidateSourceConfig) {
-        DisableFile(kMovedToKey);
+        ForgetWhereItWent();
+        isSafe = DisableFile(kMovedToKey);
+    } else {
+        EnableFile();
     }
     Log("Migrate: Powering off\n");
     PowerOffForGood();
     Cleanup();
+    if (!isSafe) {
+        Msg_AppendAndPost(MsgSeverity::Warning,
+                          "@&!*@*@(msg.migrate.stillEnabled)This virtual machine has moved to "
+                          "'%s', but its old file couldn't be changed. Don't start it from that "
+                          "file any more: this would damage its disks.\n",
+                          whereTo.c_str());
+    }
 }
 
 // Nobody can tell where the guest runs, so it must not run here.
 void AbandonSource() {
     record.isStopped = false;
-    DisableFile(kPerhapsMovedToKey);
     MsgList reasons = MsgList_Create(
         "@&!*@*@(msg.migrate.dest.resume.timeout)Timed out waiting for the "
         "destination to resume or fail to power on and release the swap file "
@@ -399,10 +420,14 @@ void OnSourceStunned(void*, int result) {
     if (theCurrentVM->runState != VM_RUNNING || !SendMachine()) {
         return FailSend();
     }
+    // The answer may take minutes, and whoever sees a machine that doesn't move kills the process
+    // and starts the machine again.
+    DisableFile(kPerhapsMovedToKey);
     switch (HandOver()) {
         case MigrateHandOver::Taken:
             return CompleteSource();
         case MigrateHandOver::NotTaken:
+            EnableFile();
             return FailSend();
         case MigrateHandOver::Unknown:
             return AbandonSource();

@@ -22,6 +22,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/page.h"
 #include "lib/poll/poll.h"
+#include "lib/user/msg.h"
 #include "qev/migrate/migrateWire.h"
 
 namespace {
@@ -380,7 +381,10 @@ bool TakePages(const Peer& peer) {
     }
     destination.memoryEnd = offset + pages.size();
     if (!MainMem_GetPageFile()->Write(offset, pages)) {
-        Log("MIGRATE: Couldn't write the guest's memory: %s\n", Err_LastErrnoString());
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.migrate.writeMemory)Couldn't write the memory of the virtual machine: "
+            "%s.\n",
+            Err_LastErrnoString());
         return false;
     }
     return true;
