@@ -179,6 +179,7 @@ void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
     };
     VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, start, new Request{done, data},
                          PollRTime, 0, nullptr) == PollSuccess);
+    VUI_EndQuestions(VUIEnd::Suspend);  // whoever asks holds the main loop up
 }
 
 bool QEV_SoftHalt(QEVSoftDoneFn done, void* data) {

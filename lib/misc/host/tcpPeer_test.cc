@@ -44,7 +44,7 @@ union Address {
 };
 
 Connection Connect(int serverFamily, int clientFamily, in_addr_t from = kThisHost,
-                   in_addr_t to = kThisHost) {
+                   in_addr_t to = kThisHost, const std::string& interface = "") {
     const Descriptor listener(socket(serverFamily, SOCK_STREAM | SOCK_CLOEXEC, 0));
     Address server(serverFamily, to, 0);
     socklen_t length = server.Length();
@@ -56,6 +56,10 @@ Connection Connect(int serverFamily, int clientFamily, in_addr_t from = kThisHos
                                  Descriptor(socket(clientFamily, SOCK_STREAM | SOCK_CLOEXEC, 0))};
     const Address source(clientFamily, from, 0);
     const Address target(clientFamily, to, server.v4.sin_port);  // in the same place in both
+    if (!interface.empty()) {  // older kernels let only root do so
+        setsockopt(connection.client.Get(), SOL_SOCKET, SO_BINDTODEVICE, interface.data(),
+                   static_cast<socklen_t>(interface.size()));
+    }
     EXPECT_EQ(bind(connection.client.Get(), &source.any, source.Length()), 0);
     EXPECT_EQ(connect(connection.client.Get(), &target.any, target.Length()), 0);
     connection.accepted = Descriptor(accept4(listener.Get(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -81,6 +85,16 @@ TEST(TcpPeer, KnowsWhoseProcessHasConnected) {
                         << serverFamily << ' ' << clientFamily;
                 }
             }
+        }
+    }
+}
+
+TEST(TcpPeer, KnowsWhoIsBoundToAnInterface) {
+    for (const int family : {AF_INET, AF_INET6}) {
+        const Connection connection = Connect(family, family, kThisHost, kThisHost, "lo");
+        EXPECT_EQ(Find(connection), TcpPeer::Own);
+        if (GiveAway(connection)) {
+            EXPECT_EQ(Find(connection), TcpPeer::Stranger);
         }
     }
 }
