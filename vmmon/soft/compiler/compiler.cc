@@ -145,6 +145,15 @@ void Compiler::ForgetPart(size_t part) {
 
 // ---- Sites -------------------------------------------------------------------------------------
 
+// No translation changes while compiled code runs.
+static void RefreshStack(CPU& cpu) {
+    constexpr uint64_t kEnd = kPageSize - BlockCompiler::kMaxStackBytes + 1;
+    const uint64_t page = cpu.regs[RSP] & ~(kPageSize - 1);
+    const DataTranslation& entry = cpu.tlb->Data(page);
+    cpu.stack = {
+        page, entry.distance, {entry.tags[0] == page ? kEnd : 0, entry.tags[1] == page ? kEnd : 0}};
+}
+
 // 0: the code goes on behind the instruction. Else RIP is set, and it is left.
 uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
     const Instruction pair[] = {site->in, {.handler = EndSite, .start = site->in.end}};
@@ -155,6 +164,7 @@ uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
     if (!RunCatching(*cpu, [&] { pair[0].handler(*cpu, pair[0]); })) {
         cpu->leave = true;
     }
+    RefreshStack(*cpu);
     return cpu->leave || site->isLast || cpu->RIP() != start + site->in.end ||
            CodeTagOf(*cpu) != cpu->codeTag;
 }
@@ -218,6 +228,7 @@ Compiler::Outcome Compiler::Run(const uint8_t* host) {
     }
     cpu_.codePage = cpu_.RIP() & ~(kPageSize - 1);
     cpu_.tlb->ChooseJumps(cpu_.codeTag);
+    RefreshStack(cpu_);
     using Enter = uint32_t (*)(void* record, const uint8_t* code);
     const auto enter = reinterpret_cast<Enter>(executable_ + (enter_ - writable_));
     const uint32_t result = enter(reinterpret_cast<char*>(&cpu_) + kRecordBias, code);

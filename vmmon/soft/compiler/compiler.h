@@ -12,7 +12,9 @@
 //
 // Code belongs to the host address of its block and to the mode, so that it serves every process of
 // the guest that maps the page. Like the interpreter's blocks it is never invalidated: it begins
-// with a comparison of the block's bytes, and goes back to the caller when they have changed.
+// with a look at the version of its page (vmmon/codePages.h), and where that is a new one or there
+// is none, with a comparison of the block's bytes. It goes back to the caller when they have
+// changed.
 //
 // Blocks jump to each other directly, once both are compiled. Where the target is known only when a
 // jump runs, it is looked up by its address (KnownJumps), or else in the TLB and in a table.
