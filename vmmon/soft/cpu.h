@@ -224,7 +224,7 @@ struct CPU {
     bool nmiBlocked;
     bool halted;
     bool shutDown;
-    bool hasSiblings;  // the machine has other processors
+    uint32_t numSiblings;  // the machine's other processors
     uint32_t pauses;
     int32_t budget;  // of blocks, until the clocks are looked at
 

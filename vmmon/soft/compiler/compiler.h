@@ -100,7 +100,8 @@ class Compiler {
     uint8_t* firstBlock_ = nullptr;  // behind the common code; like all below, writable addresses
     uint8_t* next_ = nullptr;
     static constexpr size_t kParts = 8;
-    size_t part_ = 0;  // in which `next_` is
+    const size_t numParts_;  // that are used
+    size_t part_ = 0;        // in which `next_` is
     size_t numLinks_[kParts] = {};
     Link* openLink_ = nullptr;  // through which code was left, to be bound to the next code
 
