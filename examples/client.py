@@ -410,6 +410,8 @@ def main():
     if options.move_to:
         move(options.machine, options.move_to)
     if options.shut_down:
+        if options.what:
+            parser.error(f"--shut-down stands alone, without {options.what}")
         options.what, options.arguments = "MKS.SendKeyEvent", [POWER_KEY]
     if not options.what:
         parser.error("MODULE[.OPERATION] is missing")

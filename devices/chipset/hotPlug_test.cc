@@ -365,10 +365,23 @@ TEST_F(HotPlug, TheLastNumberOfProcessorsHolds) {
         Write(kExtCfg + 0x60, 4, 0x2);
         RunTimers();
     };
+    TestCheckpoint checkpoint;  // the machine may be suspended before the guest has ejected it
+    ASSERT_EQ(checkpoint.Save("vcpuHotPlug"), CHECKPOINT_DONE);
+    PowerOn("vcpu.hotadd = TRUE\nvcpu.hotremove = TRUE\n");
+    *kSharedCptVCPUs.Get() = {{0x3}};
+    ASSERT_EQ(checkpoint.Restore("vcpuHotPlug"), CHECKPOINT_DONE);
+    Run();
     eject();
     EXPECT_THAT(actions, IsEmpty());
-    EXPECT_THAT(TakeNotifications(), ElementsAre("2: 3 1", "2: 0 1"));
-    eject();  // of its own accord
+    EXPECT_THAT(TakeNotifications(), ElementsAre("2: 0 1"));
+    // A guest that starts anew has forgotten what it was asked for.
+    for (int i = 0; i < 2; i++) {
+        Device* const device = Device_Lookup("vcpuHotPlug");
+        device->ops->reset(device);
+        EXPECT_EQ(Ask(ChipsetSetVCpuCount, 1), "0");
+        EXPECT_THAT(TakeNotifications(), ElementsAre("2: 3 1"));
+    }
+    eject();
     EXPECT_EQ(actions.size(), 1u);
 }
 

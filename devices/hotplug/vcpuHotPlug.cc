@@ -343,6 +343,9 @@ int32_t VCPUHotPlug_Checkpoint(CheckpointState* state, void*) {
     Checkpoint_Uint32(state, "vchp:maxVCPUs", &device->maxVCPUs);
     CheckpointSet(state, "vchp:smmVCPUs", &device->smiTargets);
     Checkpoint_Uint32(state, "vchp:coresPerSocket", &device->coresPerSocket);
+    if (Checkpoint_IsSaving() ? device->kept != 0 : Checkpoint_HasItem(state, "vchp:kept")) {
+        Checkpoint_Uint32(state, "vchp:kept", &device->kept);
+    }
     if (device->coresPerSocket == 0) {
         return CHECKPOINT_FAILED;
     }
@@ -367,6 +370,14 @@ void VCPUHotPlug_PostPowerOn(Device*) {
     }
 }
 
+// The guest's notifications are dropped: it starts with all, and is asked anew.
+void Reset(Device*) {
+    VCPUHotPlug* const device = TheDevice();
+    device->added = {};
+    device->toRemove = {};
+    device->kept = 0;
+}
+
 void VCPUHotPlug_PowerOff(Device* device) {
     theCurrentVM->vcpuHotPlug = nullptr;
     Device_DefaultPowerOff(device);
@@ -375,7 +386,7 @@ void VCPUHotPlug_PowerOff(Device* device) {
 constexpr DeviceOps kDeviceOps = {
     .powerOff = VCPUHotPlug_PowerOff,
     .postPowerOn = VCPUHotPlug_PostPowerOn,
-    .reset = [](Device*) { TheDevice()->added = {}; },  // their notifications are dropped
+    .reset = Reset,
 };
 constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = VCPUHotPlug_Checkpoint};
 

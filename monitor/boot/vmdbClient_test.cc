@@ -269,17 +269,29 @@ floppy0.startConnected = "FALSE"
     ASSERT_TRUE(machine.Expect("No drive can boot."));
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
-    const auto remove = [&](const std::string& device) {
-        const std::string request = "qev/cfgState/req/#" + device + "/";
+    int requests = 0;
+    const auto change = [&](const auto& edit) {
+        const std::string request = "qev/cfgState/req/#" + std::to_string(requests++) + "/";
         EXPECT_EQ(Vmdb_CopyTree(client.Ctx(), "qev/cfgState/val", request + "val"), 0);
-        EXPECT_EQ(Vmdb_Set(client.Ctx(), request + "val/dev/#_" + device + "/present", "0"), 0);
+        EXPECT_EQ(edit(request + "val/dev/#_"), 0);
         EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/cfgState/new", "/far/m/" + request), 0);
         EXPECT_TRUE(client.Await("qev/cfgState/new", ""));
         return request + "status";
     };
+    const auto remove = [&](const std::string& device) {
+        return change([&](const std::string& devices) {
+            return Vmdb_Set(client.Ctx(), devices + device + "/present", "0");
+        });
+    };
+    const auto leaveOut = [&](const std::string& device) {
+        return change(
+            [&](const std::string& devices) { return Vmdb_Unset(client.Ctx(), devices + device); });
+    };
     const std::string refusal = remove("floppy0");
     EXPECT_EQ(client.Get(refusal), "error");
     EXPECT_THAT(client.Get(refusal + "/error/text"), HasSubstr("\"floppy0\" can't be removed"));
+    EXPECT_EQ(client.Get(leaveOut("floppy0")), "done");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("floppy0.present = \"TRUE\""));
     EXPECT_EQ(client.Get(remove("nvmeDev0:0")), "done");
     EXPECT_TRUE(machine.AwaitLog("Device nvme0:0 hotremove successfully initiated"));
     EXPECT_TRUE(ServeUntil([&] {

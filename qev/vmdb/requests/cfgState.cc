@@ -7,6 +7,8 @@
 
 #include <array>
 #include <map>
+#include <string>
+#include <vector>
 
 #include "devices/chipset/memoryHotplug.h"
 #include "devices/hotplug/vcpuHotPlug.h"
@@ -164,6 +166,7 @@ struct HotPlugActions {
 struct CfgRequest {
     std::string val;  // the wanted tree, absolute and with a final "/"
     HotPlugActions actions;
+    std::vector<std::string> keptDrives;  // stay, though the tree lacks them
     std::optional<int32_t> deferredMemoryMB;
 };
 
@@ -206,13 +209,19 @@ VmdbError UndoRemoval(VmdbCtx* context, const std::string& name, const std::stri
 }
 
 // Floppy drives aren't plugged: a new one waits for the next power-on. One that was only taken out
-// of the settings would be gone after the next resume, without a word to the guest.
-VmdbError TakeFloppyDrivesOut(CfgDevList* now, CfgDevList* wanted) {
+// of the settings would be gone after the next resume, without a word to the guest. So one that the
+// request doesn't mention stays.
+VmdbError TakeFloppyDrivesOut(CfgDevList* now, CfgDevList* wanted,
+                              std::vector<std::string>* unmentioned) {
     const auto isFloppy = [](const auto& row) { return row.first.starts_with("floppy"); };
     for (const auto& [name, device] : now->devices) {
         const auto found = wanted->devices.find(name);
-        if (name.starts_with("floppy") && device.present && found != wanted->devices.end() &&
-            !found->second.present) {
+        if (!name.starts_with("floppy") || !device.present) {
+            continue;
+        }
+        if (found == wanted->devices.end()) {
+            unmentioned->push_back(name);
+        } else if (!found->second.present) {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.qevvmdb.floppyRemoval)\"%s\" can't be removed while the virtual "
                 "machine is powered on.\n",
@@ -468,7 +477,7 @@ VmdbError Plan(VmdbCtx* context, CfgRequest* request) {
     CfgDevList wanted;
     VMDB_TRY(CollectDevices(context, std::string(kVmPath) + "/qev/cfgState/val/", &now));
     VMDB_TRY(CollectDevices(context, request->val, &wanted));
-    VMDB_TRY(TakeFloppyDrivesOut(&now, &wanted));
+    VMDB_TRY(TakeFloppyDrivesOut(&now, &wanted, &request->keptDrives));
     VMDB_TRY(PlanProcessorsAndMemory(context, now, wanted, request));
     return PlanDevices(context, now, wanted, &request->actions);
 }
@@ -483,6 +492,9 @@ VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* chang
         VMDB_TRY(VmdbVmCfg_CfgWrite(context, view, configVersion, hwVersion, changed));
         for (const auto& [name, add] : request.actions.devices) {
             view->SetBool(!add, name + ".present");
+        }
+        for (const std::string& name : request.keptDrives) {
+            view->SetBool(true, name + ".present");
         }
         if (request.deferredMemoryMB) {
             ConfigDB_SetAtPowerOn("memsize", std::to_string(*request.deferredMemoryMB));
