@@ -198,13 +198,23 @@ TEST(Migrate, TheSourceLeavesTheDisksOfAMovedMachineAlone) {
     }
     RealMachine source("memsize = \"32\"\nsnapshot.action = \"autoCommit\"");
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
-    FILE* const peer = popen((kPeer + std::string("taker ") + kId + " RESTORE_END /").c_str(), "r");
+    EXPECT_THAT(Ask(source, "Snapshot.Take displayName=one"), HasSubstr("done"));
+    const std::string snapshots = source.Path("vm.vmsd");
+    const auto written = std::filesystem::last_write_time(snapshots);
+    const std::string go = source.Path("go");
+    FILE* const peer =
+        popen((kPeer + std::string("taker ") + kId + " RESTORE_END " + go).c_str(), "r");
     char line[16];
     ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
-    EXPECT_THAT(Move(source), HasSubstr("done"));
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // the guest may run there
+    EXPECT_THAT(Ask(source, "PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=1"),
+                Not(HasSubstr("done")));
+    std::ofstream(go) << "x";
+    EXPECT_THAT(moved.get(), HasSubstr("done"));
     EXPECT_EQ(0, pclose(peer));
     EXPECT_EQ(0, source.Wait());
-    EXPECT_FALSE(std::filesystem::exists(source.Path("vm.vmsd")));
+    EXPECT_EQ(written, std::filesystem::last_write_time(snapshots));
 }
 
 TEST(Migrate, AGuestThatIsSwitchedOffWhileItMovesRunsNowhere) {

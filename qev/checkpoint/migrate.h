@@ -29,6 +29,9 @@ void Migrate_FailEarlyPowerOn();
 void Migrate_CleanupIfDeferred();
 
 bool Migrate_InProgress();  // the machine is being moved, here or away
+// The guest may run at the destination already, or is about to go on here. Until that is known,
+// nothing may replace the disks. Any thread.
+bool Migrate_IsHandingOver();
 bool Migrate_IsSource();
 bool Migrate_IsDestination();
 enum MigrationType : int {

@@ -121,7 +121,7 @@ bool QEVRequestReset() {
         Warning("VM reset: The virtual machine is not initialized yet.\n");
         return false;
     }
-    if (state != VM_RUNNING) {
+    if (state != VM_RUNNING || Migrate_IsHandingOver()) {
         Warning("VM reset: The virtual machine is in state %d\n", state);
         return false;
     }
@@ -152,7 +152,7 @@ bool QEVRequestRevert(uint32_t snapshotUid) {
         Warning("revert: The virtual machine is not initialized yet.\n");
         return false;
     }
-    if (state != VM_RUNNING) {
+    if (state != VM_RUNNING || Migrate_IsHandingOver()) {
         Warning("revert: The virtual machine is in state %d\n", state);
         return false;
     }

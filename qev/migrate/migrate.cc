@@ -2,6 +2,7 @@
 #include "qev/checkpoint/migrate.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <utility>
 
@@ -69,6 +70,7 @@ struct Record {
 };
 Record record;
 MigrateOutcome outcome;
+std::atomic<bool> isHandingOver = false;
 
 bool IsFinished() {
     return record.state == MigrateState::None || record.state == MigrateState::SourceFinished ||
@@ -423,15 +425,20 @@ void OnSourceStunned(void*, int result) {
     // The answer may take minutes, and whoever sees a machine that doesn't move kills the process
     // and starts the machine again.
     DisableFile(kPerhapsMovedToKey);
+    isHandingOver = true;
     switch (HandOver()) {
         case MigrateHandOver::Taken:
-            return CompleteSource();
+            CompleteSource();
+            break;
         case MigrateHandOver::NotTaken:
             EnableFile();
-            return FailSend();
+            FailSend();
+            break;
         case MigrateHandOver::Unknown:
-            return AbandonSource();
+            AbandonSource();
+            break;
     }
+    isHandingOver = false;
 }
 
 // Another operation goes first.
@@ -887,6 +894,7 @@ void Migrate_PowerOff() {
 
 const MigrateOutcome& Migrate_GetOutcome() { return outcome; }
 bool Migrate_InProgress() { return record.state != MigrateState::None; }
+bool Migrate_IsHandingOver() { return isHandingOver; }
 bool Migrate_IsSource() {
     return Migrate_InProgress() && record.state <= MigrateState::SourceFinished;
 }
