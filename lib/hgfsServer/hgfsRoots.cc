@@ -117,6 +117,24 @@ int ErrorOfRefusedMove(int directory, const std::string& name) {
     return HasLink(directory, name, LinkKind::ToDirectory) ? EACCES : EXDEV;
 }
 
+// Calls `visit` for a directory and those above it until it returns true. 0 or an errno value.
+template <typename Visit>
+int WalkUp(int directory, const Visit& visit) {
+    Descriptor above;
+    HgfsFileId id = GetId(directory, "");
+    for (HgfsFileId below; id != below;) {
+        if (visit(id)) {
+            return 0;
+        }
+        above = Descriptor(openat(above ? above.Get() : directory, "..", DIRECTORY_FLAGS));
+        below = std::exchange(id, above ? GetId(above.Get(), "") : HgfsFileId{});
+        if (id == HgfsFileId{}) {
+            return EIO;
+        }
+    }
+    return 0;
+}
+
 int Rename(int fromDirectory, const std::string& from, int toDirectory, const std::string& to,
            bool replaces) {
     const unsigned flags = replaces ? 0 : RENAME_NOREPLACE;
@@ -245,26 +263,33 @@ int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool*
     if (*isFree) {
         return 0;
     }
-    Descriptor above;
-    HgfsFileId id = GetId(directory, "");
-    for (HgfsFileId below; id != below;) {
+    const auto isFollowing = [&](HgfsFileId id) {
+        return std::ranges::any_of(folders, [&](const Folder& folder) {
+            return folder.root->id == id &&
+                   (folder.share.options & HGFS_SHARE_FOLLOW_SYMLINKS) != 0;
+        });
+    };
+    int error = 0;
+    const int ownError = WalkUp(directory, [&](HgfsFileId id) {
+        if (isFollowing(id)) {
+            return true;
+        }
         for (const Folder& folder : folders) {
-            if (folder.root->id != id) {
+            if (folder.root->id != id || !folder.share.mayWrite) {
                 continue;
             }
-            if ((folder.share.options & HGFS_SHARE_FOLLOW_SYMLINKS) != 0) {
-                *isFree = false;
-                return 0;
+            // The share can lie elsewhere: the host may have mounted the directory twice.
+            bool isBelow = false;
+            error = WalkUp(folder.root->directory->Get(),
+                           [&](HgfsFileId above) { return isBelow = isFollowing(above); });
+            *isFree = error == 0 && !isBelow;
+            if (*isFree || error != 0) {
+                return true;
             }
-            *isFree |= folder.share.mayWrite;
         }
-        above = Descriptor(openat(above ? above.Get() : directory, "..", DIRECTORY_FLAGS));
-        below = std::exchange(id, above ? GetId(above.Get(), "") : HgfsFileId{});
-        if (id == HgfsFileId{}) {
-            return EIO;
-        }
-    }
-    return 0;
+        return false;
+    });
+    return ownError != 0 ? ownError : error;
 }
 
 int HgfsRoots::CheckNewLink(int directory, const std::string& name) const {

@@ -282,6 +282,20 @@ TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowed) {
     EXPECT_EQ(ByName(HGFS_OP_GETATTR_V3, "far\0host\0link"s).status, denied);
 }
 
+TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowedByAnotherMount) {
+    fs::create_directories(Host("home/project"));
+    if (mount(Host("home/project").c_str(), Host("pub").c_str(), nullptr, MS_BIND, nullptr) != 0) {
+        GTEST_SKIP() << "This user can't mount a directory.";
+    }
+    shares.Add({"home", Host("home"), true, true, HGFS_SHARE_FOLLOW_SYMLINKS});
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0link"s, Host("public")).status, 0u);
+    EXPECT_EQ(Open("home\0project\0link\0secret"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING).status,
+              HGFS_STATUS_ACCESS_DENIED);
+    EXPECT_EQ(TwoNames(HGFS_OP_RENAME_V3, "home\0project\0link"s, "home\0link"s).status,
+              HGFS_STATUS_NOT_SAME_DEVICE);
+    EXPECT_EQ(umount2(Host("pub").c_str(), MNT_DETACH), 0);
+}
+
 // While a directory and a link to the outside change places, nothing is written outside.
 TEST_F(HgfsServerTest, ALinkPutInMeanwhileIsNotFollowed) {
     fs::create_directory(Host("pub/dir"));

@@ -5,6 +5,7 @@
 //     rules.cc      the records that are refused
 //     model.cc      what CPUID says
 //     slots.cc      guest memory and its log of written pages
+//     codeWatch.h   how pages come to be watched for changes of their code
 //     chips.h       8259s (pic.cc), PIT (pit.cc), local APICs (apic.cc), I/O APIC (chips.cc)
 //
 //     decode.cc     bytes to instruction records, by the rows of instructions.h
@@ -180,9 +181,14 @@ struct CPU {
     uintptr_t codeWindow;        // host addresses near the running block (kCodeWindowBytes)
 
     // ---- For compiled code (compiler.h) ----
-    uint64_t codePage;    // RIP at the start of the running page
-    uint64_t codeTag;     // of the running code
-    uint64_t saved;       // a value over another access to memory
+    uint64_t codePage;  // RIP at the start of the running page
+    uint64_t codeTag;   // of the running code
+    uint64_t saved;     // a value over another access to memory
+    struct {
+        uint64_t page;       // that RSP was in when compiled code was last entered
+        uintptr_t distance;  // to the host's memory
+        uint64_t ends[2];    // of the offsets at which reads and writes may begin; 0: none
+    } stack;
     int32_t untilSample;  // comparisons of code in pages that aren't watched
     bool holdsMXCSR;      // the host's register has the guest's value
     uint32_t hostMXCSR;
@@ -218,7 +224,7 @@ struct CPU {
     bool nmiBlocked;
     bool halted;
     bool shutDown;
-    bool hasSiblings;  // the machine has other processors
+    uint32_t numSiblings;  // the machine's other processors
     uint32_t pauses;
     int32_t budget;  // of blocks, until the clocks are looked at
 

@@ -137,9 +137,8 @@ int Engine::CreateVCPU(uintptr_t apicId) {
     }
     vcpus_.push_back(
         std::make_unique<VCPU>(machine_.get(), static_cast<uint8_t>(apicId), compiling_));
-    if (vcpus_.size() > 1) {
-        vcpus_.front()->NoteSibling();
-        vcpus_.back()->NoteSibling();
+    for (const auto& vcpu : vcpus_) {
+        vcpu->NoteSiblings(vcpus_.size() - 1);
     }
     return 0;
 }

@@ -41,8 +41,6 @@ VCPU::VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling)
     machine->codeWatch.Add(&watching_);
 }
 
-void VCPU::NoteSibling() { cpu_.hasSiblings = true; }
-
 void VCPU::Kick() {
     __atomic_store_n(&RunRecord()->immediate_exit, 1, __ATOMIC_SEQ_CST);
     attention_.Raise(Attention::kLook);

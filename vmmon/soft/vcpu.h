@@ -28,7 +28,7 @@ class VCPU {
     int Request(unsigned long number, void* argument);
     kvm_run* RunRecord() { return cpu_.exits.Run(); }
     uint8_t ApicId() const { return apicId_; }
-    void NoteSibling();  // another processor has been made
+    void NoteSiblings(size_t count) { cpu_.numSiblings = static_cast<uint32_t>(count); }
 
     // Any thread.
     void Kick();

@@ -70,8 +70,8 @@ SmallGuest::SmallGuest(BareEngine engine, int numVCPUs, Vendor vendor)
     : BareMachine(
           {.engine = engine, .memoryBytes = NO_MEMORY, .numVCPUs = numVCPUs, .vendor = vendor}) {}
 
-SmallGuest::SmallGuest(SoftCompiling compiling)
-    : BareMachine({.memoryBytes = NO_MEMORY, .compiling = compiling}) {}
+SmallGuest::SmallGuest(SoftCompiling compiling, int numVCPUs)
+    : BareMachine({.memoryBytes = NO_MEMORY, .numVCPUs = numVCPUs, .compiling = compiling}) {}
 
 void SmallGuest::PutDescriptors() {
     const bool isLong = mode_ == GuestMode::Long;

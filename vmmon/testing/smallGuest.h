@@ -63,7 +63,7 @@ class SmallGuest : public BareMachine {
   public:
     explicit SmallGuest(BareEngine engine = BareEngine::Software, int numVCPUs = 1,
                         soft::Vendor vendor = soft::HostVendor());
-    explicit SmallGuest(SoftCompiling compiling);
+    explicit SmallGuest(SoftCompiling compiling, int numVCPUs = 1);
 
     // Writes the tables and the code, and clears DATA.
     void Prepare(GuestMode mode, std::string_view code);

@@ -12,7 +12,9 @@
 //
 // Code belongs to the host address of its block and to the mode, so that it serves every process of
 // the guest that maps the page. Like the interpreter's blocks it is never invalidated: it begins
-// with a comparison of the block's bytes, and goes back to the caller when they have changed.
+// with a look at the version of its page (vmmon/codePages.h), and where that is a new one or there
+// is none, with a comparison of the block's bytes. It goes back to the caller when they have
+// changed.
 //
 // Blocks jump to each other directly, once both are compiled. Where the target is known only when a
 // jump runs, it is looked up by its address (KnownJumps), or else in the TLB and in a table.
@@ -98,7 +100,8 @@ class Compiler {
     uint8_t* firstBlock_ = nullptr;  // behind the common code; like all below, writable addresses
     uint8_t* next_ = nullptr;
     static constexpr size_t kParts = 8;
-    size_t part_ = 0;  // in which `next_` is
+    const size_t numParts_;  // that are used
+    size_t part_ = 0;        // in which `next_` is
     size_t numLinks_[kParts] = {};
     Link* openLink_ = nullptr;  // through which code was left, to be bound to the next code
 

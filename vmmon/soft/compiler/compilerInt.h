@@ -84,6 +84,8 @@ class BlockCompiler {
     // More than the code and the links of any block take up.
     static constexpr size_t kMaxCodeBytes = 32768;
     static constexpr size_t kMaxLinks = 512;
+    // That one access to the stack takes at most.
+    static constexpr size_t kMaxStackBytes = 64;
 
     BlockCompiler(Compiler* compiler, const Compiler::Source& source);
     // False for a block that isn't worth it.
@@ -175,11 +177,18 @@ class BlockCompiler {
     };
 
     struct Detour {  // to the interpreter, off the straight path
-        uint8_t* jumps[6];
+        uint8_t* jumps[8];
         unsigned count;
         const Instruction* first;
         size_t numInstructions;
         bool isLast;
+        const uint8_t* resume;
+    };
+    struct StackMiss {  // the page isn't that of CPU::stack
+        uint8_t* jump;
+        unsigned bytes;
+        Access access;
+        size_t detour;
         const uint8_t* resume;
     };
     struct SiteReference {
@@ -248,6 +257,12 @@ class BlockCompiler {
     void WriteAddress(const Instruction& in);
     // From the linear address in RCX to that of the host.
     void Translate(unsigned bytes, Access access, bool aligned = false);
+    // The same for one that is mostly in the stack's page.
+    void TranslateOnStack(unsigned bytes, Access access);
+    void FindEntry();
+    Operand EntryField(const void* member) const;
+    void AvoidOwnBlock(unsigned bytes);
+    void WriteStackMisses();
     void TranslateOperand(const Instruction& in, unsigned bytes, Access access,
                           bool aligned = false);
     // Checks that code may be fetched from the address in RCX.
@@ -301,6 +316,8 @@ class BlockCompiler {
     Detour detour_ = {};  // of the running instruction
     Detour detours_[kMaxRecords];
     size_t numDetours_ = 0;
+    StackMiss stackMisses_[2 * kMaxRecords];
+    size_t numStackMisses_ = 0;
     SiteReference sites_[kMaxRecords];
     size_t numSites_ = 0;
     Exit exits_[kMaxRecords + 1];

@@ -420,7 +420,7 @@ struct CompareAndExchange8 {
 // A processor that spins may be waiting for one whose thread the host doesn't run.
 void Pause(CPU& cpu) {
     constexpr uint32_t kPausesPerYield = 512;
-    if (++cpu.pauses % kPausesPerYield == 0 && cpu.hasSiblings) {
+    if (++cpu.pauses % kPausesPerYield == 0 && cpu.numSiblings != 0) {
         sched_yield();
     }
 }
