@@ -41,8 +41,10 @@ void QEVVmdbHotPlugCmdDone(void* data, int status, const MsgList& messages) {
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     if (context != nullptr && Vmdb_SetCurrentPath(context.get(), *element) >= 0) {
         const auto result = static_cast<VmdbError>(status);
-        QEVVmdbCmdSetStatus(context.get(), {.result = result,
-                                            .error = status < 0 ? Vmdb_GetErrorText(result) : ""});
+        const std::string reason =
+            MsgList_HasMsg(messages) ? Msg_ListToString(messages) : Vmdb_GetErrorText(result);
+        QEVVmdbCmdSetStatus(context.get(),
+                            {.result = result, .error = status < 0 ? reason : std::string()});
     }
 }
 
