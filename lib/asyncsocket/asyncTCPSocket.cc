@@ -492,7 +492,8 @@ AsyncSocketError Bind(AsyncTCPSocket* sock, const Address& address, const Listen
         Warning("SOCKET invalid arguments to listen!\n");
         return ASOCKERR_INVALID;
     }
-    if (listen(sock->fd, 5) != 0) {
+    // When the queue is full, the kernel leaves a client waiting for a second or more.
+    if (listen(sock->fd, SOMAXCONN) != 0) {
         const int error = errno;
         Warning("SOCKET could not listen on socket, error %d: %s\n", error,
                 Err_ErrnoToString(error));
