@@ -15,6 +15,8 @@
 #include "lib/poll/poll.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
+#include "lib/vmdb/vmdb.h"
+#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
@@ -39,6 +41,7 @@ namespace {
 struct Script {
     bool (*powerOn)() = nullptr;  // a module's, late in the table
     void (*started)() = nullptr;  // from the main loop, when the virtual CPU runs
+    void (*stopped)() = nullptr;  // when it has ended
     void (*ended)() = nullptr;    // while the machine powers off
     bool (*cancel)(uint64_t row) = nullptr;
 } script;
@@ -115,7 +118,12 @@ void MonitorLoop_StopVCPUs() {
     passesToStop = 2;
     QEV_WakeMainLoop();
 }
-void MonitorLoop_DestroyVCPUThreads() { vcpu.join(); }
+void MonitorLoop_DestroyVCPUThreads() {
+    vcpu.join();
+    if (script.stopped != nullptr) {
+        script.stopped();
+    }
+}
 
 bool Zorad_SetPowerOnProgress(uint64_t done, uint64_t) {
     return script.cancel != nullptr && script.cancel(done);
@@ -186,6 +194,18 @@ TEST_F(RunLoopTest, PowersOffInReverseOrderAndEnds) {
     EXPECT_THAT(Machine(), HasSubstr("cleanShutdown = \"TRUE\""));
     EXPECT_THAT(Lines(), Contains("I125: QEV idle exit"));
     EXPECT_THAT(Lines(), Contains("I125: QEV exit (0)."));
+}
+
+// The outcome takes the command out of the database.
+TEST_F(RunLoopTest, APowerOffAnswersCommandsThatNobodyHasRead) {
+    static constexpr char kCommand[] = "/vm/#_QEV/qev/snapshot/cmd/##1/op";
+    const Script overtaken = {
+        .started = RequestPowerOff,
+        .stopped =
+            [] { Require(Vmdb_Set(QEVVmdb_AllocCtx().get(), kCommand, "stun") == VMDB_SUCCESS); },
+        .ended = [] { Require(Vmdb_IsSet(QEVVmdb_AllocCtx().get(), kCommand) == VMDB_FALSE); }};
+    EXPECT_EQ(Run(overtaken, ""), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off"));
 }
 
 TEST_F(RunLoopTest, AFailedPowerOnUndoesWhatWasDone) {

@@ -1,6 +1,7 @@
 #include "qev/vmdb/requests/callbacks.h"
 
 #include <utility>
+#include <vector>
 
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -189,10 +190,14 @@ void QEVVmdbRegisterCallbacksPowerOff(Device*) {
         return QEVVmdbSettleHotPlug();
     }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
+    std::vector<VmdbUpdate> commands;  // that came while the main loop was busy
     for (const CallbackRow& row : kMain) {
-        QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler));
+        const bool isCommand = std::string_view(row.path).ends_with("/##/op");
+        QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler,
+                                                          isCommand ? &commands : nullptr));
     }
     QEVVmdb_Require(__func__, ServeWithoutMachine(context, true));
+    QEVVmdbCbPoweredOff(nullptr, commands);
     QEVVmdbSettleHotPlug();
 }
 
