@@ -139,6 +139,8 @@ int PCIPluginMks_SetDisplay(uint32_t number, const PCIPluginDisplay* picture) {
     const MKSLockScope lock;
     if (isGone) {
         Remove(&display);
+    } else if (owner == nullptr) {  // nobody would remove it
+        return PCI_PLUGIN_NOT_AVAILABLE;
     } else if (!Define(&display, *picture)) {
         return PCI_PLUGIN_OUT_OF_RANGE;
     }

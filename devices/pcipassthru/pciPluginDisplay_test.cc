@@ -54,6 +54,7 @@ TEST_F(PluginDisplay, IsCopiedToAScreen) {
     ASSERT_EQ(PCIPluginMks_SetDisplay(1, nullptr), PCI_PLUGIN_SUCCESS);
     EXPECT_EQ(SWBScreen_Get(12), nullptr);
     PCIPluginDisplaySetOwner(device, nullptr);
+    EXPECT_EQ(PCIPluginMks_SetDisplay(2, &picture), PCI_PLUGIN_NOT_AVAILABLE);
     EXPECT_EQ(SWBScreen_Get(13), nullptr);
     EXPECT_THAT(enabled, testing::ElementsAre(1, 0));
 }
