@@ -208,6 +208,28 @@ TEST_F(RunLoopTest, APowerOffAnswersCommandsThatNobodyHasRead) {
     EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off"));
 }
 
+// The virtual CPU reports its start only afterwards, which must not fail the request.
+TEST_F(RunLoopTest, AClientPowersAStartingMachineOff) {
+    static constexpr char kState[] = "/vm/#_QEV/qev/execState/";
+    const Script early = {
+        .started =
+            [] {
+                const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+                const std::string request = std::string(kState) + "req/#1/";
+                Require(Vmdb_Set(context.get(), request + "val", "poweredOff") >= 0);
+                Require(Vmdb_Set(context.get(), request + "param/softOption", "hard") >= 0);
+                Require(Vmdb_Set(context.get(), std::string(kState) + "new", request) >= 0);
+            },
+        .stopped = [] { QEV_ReportPoweredOn(true); },
+        .ended =
+            [] {
+                Require(Vmdb_IsSet(QEVVmdb_AllocCtx().get(),
+                                   std::string(kState) + "req/#1/status") == VMDB_FALSE);
+            }};
+    EXPECT_EQ(Run(early, ""), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off"));
+}
+
 TEST_F(RunLoopTest, AFailedPowerOnUndoesWhatWasDone) {
     struct {
         const char* what;

@@ -5,6 +5,7 @@
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/main/appState.h"
 #include "qev/main/qev.h"
+#include "qev/main/vm.h"
 #include "qev/vmdb/qevVmdb.h"
 
 namespace {
@@ -226,6 +227,11 @@ void QEVVmdb_EndCurrentExecReq() {
 void QEVVmdb_ChangeStateCallback(int variable, int code) {
     if (variable != static_cast<int>(AppStateVariable::Power) ||
         (code != APPSTATE_POWERED_ON && code != APPSTATE_POWERED_OFF)) {
+        return;
+    }
+    // The virtual CPU may report its start after the power-off has been asked for.
+    if (code == APPSTATE_POWERED_ON && theCurrentVM != nullptr &&
+        theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
         return;
     }
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();

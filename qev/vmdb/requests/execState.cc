@@ -254,7 +254,9 @@ void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates) {
     if (request.lockOut) {  // all requests wait until the state changes by other means
         return;
     }
-    if (request.wanted == request.current && !request.reset) {
+    // A machine that is starting still shows the state from before.
+    const bool isStarting = request.current == "poweredOff" && qevState.poweredOn;
+    if (request.wanted == request.current && !request.reset && !isStarting) {
         (void)QEVVmdbEndBusyOp(request.path, VMDB_SUCCESS, true);
         return;
     }
