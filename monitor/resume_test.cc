@@ -501,6 +501,19 @@ TEST_P(ResumeOnOneEngine, APausedMachineIsSuspendedOrResetAtOnce) {
     EXPECT_THAT(LinesWith("Reset: "), ElementsAre("1"));
 }
 
+// Hot plug suspends and resumes.
+TEST_P(ResumeOnOneEngine, AMachineThatIsPoweredOffDuringItsHotPlugStaysOff) {
+    for (const char* settings : {"mainMem.backing = swap\n", "mainMem.backing = named\n"}) {
+        SCOPED_TRACE(settings);
+        Configure(settings);
+        EXPECT_EQ(Play({.actions = {{'H', SuspendAndResume}},
+                        .checkpoint = [] { return QEVRequestPowerOff() ? 1 : 0; }}),
+                  "ABCDEFGH");
+        EXPECT_FALSE(IsSuspended());
+        EXPECT_THAT(StateFiles(), IsEmpty());
+    }
+}
+
 TEST_P(Resume, StunsWaitForTheirTurnOrAreRefused) {
     const auto stunFourTimes = [] {
         const CheckpointDoneFn stunned = [](void* name, int result) {

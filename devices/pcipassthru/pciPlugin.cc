@@ -670,6 +670,13 @@ int PCIPluginMks_SetDisplayCallback(PCIPluginDevice* device, PCIPluginDisplayFn 
     return PCI_PLUGIN_SUCCESS;
 }
 
+// While the plug-in still has what its function and the pictures need.
+void GiveUpDisplays(PCIPluginDevice* device) {
+    if (device->hasDisplays) {
+        (void)PCIPluginMks_SetDisplayCallback(device, nullptr);
+    }
+}
+
 constexpr PCIPluginApiMks kMksApi = {
     .setDisplayCallback = PCIPluginMks_SetDisplayCallback,
     .setDisplay = PCIPluginMks_SetDisplay,
@@ -815,11 +822,9 @@ void DeviceIfReset(Device* base) {
 void DeviceIfPowerOff(Device* base) {
     auto* const device = static_cast<PCIPluginDevice*>(base);
     Log("Device Interface (%s) powering off.\n", device->name.c_str());
+    GiveUpDisplays(device);
     if (device->powerOffFn != nullptr) {
         device->powerOffFn(device->context, device->adapter);
-    }
-    if (device->hasDisplays) {
-        PCIPluginDisplaySetOwner(device, nullptr);
     }
     devices[device->adapter] = nullptr;
     Device_DefaultPowerOff(device);
@@ -886,6 +891,7 @@ bool PCIPlugin_Create(const std::string& name, int adapter, Device** created) {
     std::unique_ptr<PCIPluginDevice> device = DeviceIfAlloc(name, static_cast<uint32_t>(adapter));
     MsgList messages;
     if (!Attach(device.get(), &messages)) {
+        GiveUpDisplays(device.get());
         if (!ConfigDB_GetBool(true, "%s.closeOnError", name.c_str())) {
             (void)device->library.release();  // stays loaded, for whoever looks into the failure
         }

@@ -54,16 +54,33 @@ void Remove(Display* display) {
     }
 }
 
-// The screen lies to the left of the others: those of the adapter grow to the right.
+// The nearest free place to the left of the adapter's screens, which grow to the right.
+int32_t FindPlace(uint32_t width) {
+    int32_t end = 0;
+    uint32_t cursor = 0;
+    while (const SWBScreen* const screen = SWBScreen_IterNext(&cursor)) {
+        end = screen->id < kFirstScreen ? std::min(end, screen->x) : end;
+    }
+    const auto isInTheWay = [&](const Display& other) {
+        const SWBScreen* const screen = SWBScreen_Get(ScreenOf(other));
+        return screen != nullptr && screen->x < end &&
+               screen->x + static_cast<int32_t>(screen->width + width) > end;
+    };
+    for (auto other = displays.begin(); other != displays.end();) {
+        other = std::ranges::find_if(displays, isInTheWay);
+        end = other != displays.end() ? SWBScreen_Get(ScreenOf(*other))->x : end;
+    }
+    return end - static_cast<int32_t>(width);
+}
+
 bool Define(Display* display, const PCIPluginDisplay& picture) {
     Remove(display);
-    const bool isDefined =
-        SWBScreen_Define({.id = ScreenOf(*display),
-                          .flags = 0,
-                          .width = picture.width,
-                          .height = picture.height,
-                          .x = SWBScreen_GetBoundingBox().x1 - static_cast<int32_t>(picture.width),
-                          .y = 0}) != nullptr;
+    const bool isDefined = SWBScreen_Define({.id = ScreenOf(*display),
+                                             .flags = 0,
+                                             .width = picture.width,
+                                             .height = picture.height,
+                                             .x = FindPlace(picture.width),
+                                             .y = 0}) != nullptr;
     display->picture = isDefined ? picture : PCIPluginDisplay{};
     return isDefined;
 }
@@ -139,6 +156,8 @@ int PCIPluginMks_SetDisplay(uint32_t number, const PCIPluginDisplay* picture) {
     const MKSLockScope lock;
     if (isGone) {
         Remove(&display);
+    } else if (owner == nullptr) {  // nobody would remove it
+        return PCI_PLUGIN_NOT_AVAILABLE;
     } else if (!Define(&display, *picture)) {
         return PCI_PLUGIN_OUT_OF_RANGE;
     }

@@ -50,10 +50,16 @@ TEST_F(PluginDisplay, IsCopiedToAScreen) {
     picture.height = 1;
     ASSERT_EQ(PCIPluginMks_SetDisplay(1, &picture), PCI_PLUGIN_SUCCESS);
     EXPECT_EQ(SWBScreen_Get(12)->height, 1u);
-    ASSERT_EQ(PCIPluginMks_SetDisplay(2, &picture), PCI_PLUGIN_SUCCESS);
+    for (const uint32_t height : {1, 2, 1, 2, 1}) {  // they stay beside each other
+        picture.height = height;
+        ASSERT_EQ(PCIPluginMks_SetDisplay(2, &picture), PCI_PLUGIN_SUCCESS);
+        ASSERT_EQ(PCIPluginMks_SetDisplay(1, &picture), PCI_PLUGIN_SUCCESS);
+        EXPECT_EQ(SWBScreen_GetBoundingBox().x1, -4);
+    }
     ASSERT_EQ(PCIPluginMks_SetDisplay(1, nullptr), PCI_PLUGIN_SUCCESS);
     EXPECT_EQ(SWBScreen_Get(12), nullptr);
     PCIPluginDisplaySetOwner(device, nullptr);
+    EXPECT_EQ(PCIPluginMks_SetDisplay(2, &picture), PCI_PLUGIN_NOT_AVAILABLE);
     EXPECT_EQ(SWBScreen_Get(13), nullptr);
     EXPECT_THAT(enabled, testing::ElementsAre(1, 0));
 }

@@ -18,6 +18,8 @@ using testing::HasSubstr;
 namespace {
 
 std::string library;
+bool hasDisplays = false;
+std::string noteAtTheirEnd;  // the plug-in's
 
 // A function with a BAR of 4 KB. Reads of its registers return the complement of what was written,
 // but for number 2, which the monitor answers, and those from 8 on, which are plain memory. Writes
@@ -30,6 +32,7 @@ constexpr char PLUGIN[] = R"(
 #include "lib/misc/host/pluginLdrApi.h"
 
 static const PCIPluginApiDevice* api;
+static const PCIPluginApiMks* mks;
 static PCIPluginDevice* device;
 static PCIPluginFunction* function;
 static PCIPluginRegion* regions[7];
@@ -83,10 +86,15 @@ static bool Restore(void*, uint32_t, const void* data, uint64_t length, int) {
     return registers[0] != 0xBAD;
 }
 static bool ChangeState(void*, int, uint64_t) { return true; }
+static void EnableDisplays(PCIPluginDevice*, int, int) {}
 
 static bool Attach(const char*, PCIPluginDevice* attached, const char* type, MsgList* messages) {
     device = attached;
     if (api->reservePassthru(device, type, nullptr, messages) == 0) {
+        return false;
+    }
+    mks->setDisplayCallback(device, EnableDisplays);
+    if (strcmp(type, "mockupThatFails") == 0) {
         return false;
     }
     api->setCallbacks(device, nullptr, Reset, PowerOff, Panicking, Save, Restore, ChangeState);
@@ -111,6 +119,7 @@ static const void* LookUp(const char* id) {
 }
 extern "C" const void* (*VMIOP_InitModule(PluginLdr* loader, PluginLdr_HostLookupFn lookup))(const char*) {
     api = static_cast<const PCIPluginApiDevice*>(lookup(loader, PCI_PLUGIN_DEVICE_ID));
+    mks = static_cast<const PCIPluginApiMks*>(lookup(loader, PCI_PLUGIN_MKS_ID));
     return lookup(loader, "com.zorvan.plugin.Unknown@1") == nullptr ? LookUp : nullptr;
 }
 )";
@@ -118,6 +127,12 @@ extern "C" const void* (*VMIOP_InitModule(PluginLdr* loader, PluginLdr_HostLooku
 }  // namespace
 
 std::optional<std::string> Preference_GetPathName(const char*, const char*) { return library; }
+
+void PCIPluginDisplaySetOwner(PCIPluginDevice*, PCIPluginDisplayFn function) {
+    hasDisplays = function != nullptr;
+    const char* const note = getenv("PLUGIN_NOTE");
+    noteAtTheirEnd = note != nullptr ? note : "";
+}
 
 namespace {
 
@@ -164,11 +179,15 @@ TEST_F(PCIPlugin, OtherAdaptersAreRefused) {
         {"pciPassthru3.virtualDev = vmiop\nqev.plugin.vmiop.enable = TRUE\n"
          "pciPassthru3.vgpu = big\n",
          "VMIOP: no graphics device is available for vGPU big.\n"},
+        {"pciPassthru3.virtualDev = vmiop\nqev.plugin.vmiop.enable = TRUE\n"
+         "pciPassthru3.vgpu = mockupThatFails\n",
+         "VMIOP: Loaded plugin "},
     };
     for (const auto& row : kCases) {
         machineTest::logged.clear();
         EXPECT_FALSE(PowerOn("pciPassthru3.present = TRUE\n" + std::string(row.settings)));
         EXPECT_THAT(machineTest::logged, HasSubstr(row.line)) << row.settings;
+        EXPECT_FALSE(hasDisplays);  // of a plug-in that is no longer there
     }
 }
 
@@ -204,6 +223,8 @@ TEST_F(PCIPlugin, TheGuestReachesThePluginsDevice) {
     Write(kBar + 20, 4, 1);
     Device_Remove(Device_Lookup("pciPassthru0"));
     EXPECT_STREQ(getenv("PLUGIN_NOTE"), "off");
+    EXPECT_FALSE(hasDisplays);
+    EXPECT_EQ(noteAtTheirEnd, "panic");  // while it still had them
     EXPECT_EQ(LineCount(line), 0u);
 }
 

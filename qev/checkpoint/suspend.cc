@@ -164,7 +164,11 @@ void EndMachine(const Request& request) {
         checkpointState.keepFile = true;
     }
     if (Checkpoint_IsSuspendResumeActive()) {
-        QEVRequestReset();
+        if (!QEVRequestReset()) {  // it has been powered off during the save, and doesn't come back
+            Checkpoint_ClearVMState();
+            Checkpoint_DeleteState(request.path);
+            resumesAtOnce = false;
+        }
         return;
     }
     if ((request.flags & CHECKPOINT_SUSPEND_FAST) != 0) {

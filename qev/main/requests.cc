@@ -97,6 +97,9 @@ bool QEVRequestPowerOff() {
             SetRunState(VM_POWER_OFF_REQUESTED);
             VUI_EndQuestions(VUIEnd::PowerOff);  // whoever asks holds the main loop up
             break;
+        case VM_RESET_REQUESTED:  // the main loop has yet to see it
+            powerCycleWishes.powerOffAfterwards = true;
+            break;
         case VM_STOPPED:
             Warning("Power off request from invalid state %d\n", state);
             break;

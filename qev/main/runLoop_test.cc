@@ -276,6 +276,19 @@ TEST_F(RunLoopTest, AResetWalksTheTableAgain) {
                                       "on", "last on", "run", "stop", "last off", "off"));
 }
 
+TEST_F(RunLoopTest, APowerOffRightBehindAResetIsNotLost) {
+    const Script both = {.started = [] {
+        QEV_ReportPoweredOn(true);
+        if (cycles == 1) {
+            Require(QEVRequestReset());
+            RequestPowerOff();
+        }
+    }};
+    EXPECT_EQ(Run(both, "qev.reset.powerOff = \"TRUE\"\n"), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off",  //
+                                      "on", "last on", "run", "stop", "last off", "off"));
+}
+
 TEST_F(RunLoopTest, AResetOfTheDevicesKeepsTheMachineOn) {
     const Script resetAndPowerOff = {.started = [] {
         QEV_ReportPoweredOn(true);

@@ -319,7 +319,10 @@ void Operations_End(OperationEnd why) {
 
 void Operations_Forget() {
     while (!records.empty()) {
-        EndUnanswered(Record(records.front()), endingWhy);
+        // One that has stepped aside may be answered by the one for which it has.
+        const auto next = std::ranges::find_if(
+            records, [](const Record& record) { return record->state != State::Aside; });
+        EndUnanswered(Record(next == records.end() ? records.front() : *next), endingWhy);
     }
     ending = {};
     endingWhy = OperationEnd::PoweredOff;

@@ -155,6 +155,19 @@ TEST_F(Operations, AreAnsweredWhenTheMachineGoes) {
     EXPECT_THAT(queued, IsEmpty());
 }
 
+TEST_F(Operations, AreAnsweredByTheOneForWhichTheyHaveSteppedAside) {
+    Worker take("take");
+    take.Ask(Operation::Take);
+    take.ticket.StepAside();
+    OperationTicket restart = Operations_Enter({.operation = Operation::Restart});
+    Operations_Request({.operation = Operation::Consolidate,
+                        .begin = [](OperationTicket) { ADD_FAILURE(); },
+                        .unanswered = [&](OperationEnd) { take.Answer(); }});
+    TakeEvents();
+    Operations_Forget();  // the machine doesn't come back
+    EXPECT_THAT(TakeEvents(), ElementsAre("take done"));
+}
+
 TEST_F(Operations, WaitForARestart) {
     Worker take("take");
     Worker second("second");

@@ -537,6 +537,9 @@ void Begin(const SnapshotQEVConsolidateParams& params, OperationTicket ticket) {
         current->joined.push_back({params, std::move(ticket)});
         return;
     }
+    if (theCurrentVM != nullptr && theCurrentVM->runState == VM_RESET_REQUESTED) {
+        return ticket.BeginAgain();  // in the next machine
+    }
     if (const SnapshotError error = DeleteHelper(); error.Failed()) {
         return Answer(&ticket, params, {}, error);
     }

@@ -678,7 +678,7 @@ void SnapshotQEVEndTakes() {
             request->awaitsStun = false;
             request->stage = Request::Stage::Queued;
             request->ticket.BeginAgain();
-        } else if (request->awaitsStun) {
+        } else if (std::exchange(request->awaitsStun, false)) {
             request->flags &= ~SNAPSHOT_QEV_LAZY;
             if (!request->stateSaved) {
                 Fail(request, SnapshotQEVExplainEnd(OperationEnd::PoweredOff));

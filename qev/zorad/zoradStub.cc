@@ -45,6 +45,12 @@ bool MayRun(const ZoradOperation& operation) {
                                : state == VM_POWERING_ON || state == VM_RUNNING;
 }
 
+// The machine is about to go, and its successor finds the request among the open ones.
+bool AwaitsRestart(const ZoradOperation& operation) {
+    return theCurrentVM != nullptr && theCurrentVM->runState == VM_RESET_REQUESTED &&
+           !operation.withoutVM;
+}
+
 // Whether only the guest itself may power off. Where it can't, it goes on.
 bool IsLeftToGuest(const ZoradRequest& request, const ZoradOperation& powerOff) {
     MsgList messages;
@@ -76,7 +82,7 @@ void Schedule(const ZoradRequest& request, const ZoradOperation& operation, Zora
         work(request, &operation);
     } else if (MayRun(operation)) {
         ZoradRequest_QueueWork(request, work, &operation, nullptr, MakeWayFor(request, operation));
-    } else {
+    } else if (!AwaitsRestart(operation)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.rpc.error.poweringoff)The virtual machine is powering off.");
         Zorad_ReplyError(request);

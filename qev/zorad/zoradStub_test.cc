@@ -9,6 +9,7 @@
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/testing/ownTree.h"
+#include "qev/operations/operations.h"
 #include "qev/zorad/zoradInt.h"
 #include "qev/zorad/zoradMessage.h"
 #include "qev/zorad/zoradStub.h"
@@ -323,6 +324,19 @@ TEST_F(ManagementModules, RefusesWhileTheMachineStops) {
     EXPECT_EQ(cancelled, 2);
     theCurrentVM->runState = VM_RUNNING;
     EXPECT_THAT(Command("Snapshot_Take"), HasSubstr("Unrecognized command 'Snapshot::Take'."));
+}
+
+TEST_F(ManagementModules, WaitForAMachineThatRestarts) {
+    theCurrentVM->runState = VM_RESET_REQUESTED;  // the main loop has yet to see it
+    EXPECT_EQ(Call("ZoradSample", "IncCounter"), "");
+    const OperationTicket restart = Operations_Enter({.operation = Operation::Restart});
+    PowerOff();
+    EXPECT_EQ(answer, "");
+    theCurrentVM = new VM;
+    theCurrentVM->runState = VM_RUNNING;
+    ASSERT_TRUE(PowerOnModule("ZoradSample"));
+    RunTimers();
+    EXPECT_EQ(answer, "done");
 }
 
 TEST_F(ManagementModules, FillsFieldsForAQuery) {

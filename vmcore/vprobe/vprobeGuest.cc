@@ -147,7 +147,10 @@ std::vector<const VpDynamicProbe*> TakeReturns(uint64_t address) {
 
 bool VpEnvWatchGuest(const VpDynamicProbe& row) {
     const std::lock_guard guard(lock);
-    const bool isExit = row.probe.kind == VP_PROBE_EXIT;
+    // First, so that a call that is met at once finds it.
+    if (row.probe.kind == VP_PROBE_EXIT && !HasReturnPoint() && !AddReturnPoint()) {
+        return false;
+    }
     const DebugStubPointKind kind = row.probe.kind != VP_PROBE_ACCESS ? DEBUGSTUB_EXECUTE
                                     : row.isRead != 0                 ? DEBUGSTUB_ACCESS
                                                                       : DEBUGSTUB_WRITE;
@@ -157,7 +160,7 @@ bool VpEnvWatchGuest(const VpDynamicProbe& row) {
         return false;
     }
     points[static_cast<size_t>(number)] = {.use = Point::Use::Probe, .row = &row};
-    return !isExit || HasReturnPoint() || AddReturnPoint();
+    return true;
 }
 
 void VpEnvForgetGuest() {

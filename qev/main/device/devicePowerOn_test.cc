@@ -12,6 +12,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
+#include "qev/operations/operations.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -265,6 +266,23 @@ TEST_F(DevicePowerOn, AddsAdaptersWithOneSuspend) {
     EXPECT_THAT(created, ElementsAre("pciBridge0", "pciBridge4", "scsi0", "ethernet1"));
     EXPECT_FALSE(Devices_IsHotAddQueued("scsi0"));
     EXPECT_THAT(TakePosted(), IsEmpty());
+}
+
+TEST_F(DevicePowerOn, SuspendsOnceForAddsThatHaveWaited) {
+    Configure(kBridges);
+    ASSERT_TRUE(PowerOn());
+    OperationTicket take = Operations_Enter({.operation = Operation::Take});
+    for (const char* name : {"ethernet1", "ethernet2"}) {
+        EXPECT_EQ(HotAdd(name), HOTPLUG_DONE);
+        RunTimers();
+    }
+    EXPECT_EQ(suspendDone, nullptr);
+    take = {};
+    RunTimers();
+    EXPECT_NE(std::exchange(suspendDone, nullptr), nullptr);
+    Resume();
+    RunTimers();
+    EXPECT_EQ(suspendDone, nullptr);
 }
 
 TEST_F(DevicePowerOn, GivesUpAfterSomeTries) {

@@ -197,6 +197,10 @@ bool StartOperation() {
 }
 
 void Begin(OperationTicket granted) {
+    // While it waited, an earlier one or a restart may have carried out all that was queued.
+    if (batchMode != HOTPLUG_BATCH_NONE || std::ranges::all_of(actions, &Action::carriedOut)) {
+        return granted.Answer([] {});
+    }
     ticket = std::move(granted);
     if (!StartOperation()) {
         Log("HotPlug: Unable to initiate hot-plug operation...\n");
