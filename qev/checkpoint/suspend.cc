@@ -165,8 +165,9 @@ void EndMachine(const Request& request) {
     }
     if (Checkpoint_IsSuspendResumeActive()) {
         if (!QEVRequestReset()) {  // it has been powered off during the save, and doesn't come back
-            Checkpoint_ClearVMState();
-            Checkpoint_DeleteState(request.path);
+            if (Checkpoint_ClearVMState()) {  // else the next start would miss it
+                Checkpoint_DeleteState(request.path);
+            }
             resumesAtOnce = false;
         }
         return;

@@ -63,6 +63,29 @@ bool IsSuspended() {
     return state == APPSTATE_SUSPENDED || state == APPSTATE_SUSPENDED_READ_ONLY;
 }
 
+struct SuspendRequest {
+    QEVSuspendDoneFn done;
+    void* data;
+};
+
+void StartSuspend(void* clientData);
+
+void PostSuspend(SuspendRequest* request) {
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, StartSuspend, request, PollRTime, 0,
+                         nullptr) == PollSuccess);
+}
+
+void StartSuspend(void* clientData) {
+    std::unique_ptr<SuspendRequest> request(static_cast<SuspendRequest*>(clientData));
+    if (theCurrentVM != nullptr) {
+        Checkpoint_Suspend(0, request->done, request->data);
+    } else if (powerCycleWishes.restarting) {  // the machine comes back
+        PostSuspend(request.release());
+    } else if (request->done != nullptr) {  // powered off meanwhile
+        request->done(request->data, 1);
+    }
+}
+
 }  // namespace
 
 void QEVRequestPowerOn() {
@@ -168,20 +191,7 @@ bool QEVRequestRevert(uint32_t snapshotUid) {
 }
 
 void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
-    struct Request {
-        QEVSuspendDoneFn done;
-        void* data;
-    };
-    const auto start = [](void* clientData) {
-        const std::unique_ptr<Request> request(static_cast<Request*>(clientData));
-        if (theCurrentVM != nullptr) {
-            Checkpoint_Suspend(0, request->done, request->data);
-        } else if (request->done != nullptr) {  // powered off meanwhile
-            request->done(request->data, 1);
-        }
-    };
-    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, start, new Request{done, data},
-                         PollRTime, 0, nullptr) == PollSuccess);
+    PostSuspend(new SuspendRequest{done, data});
     VUI_EndQuestions(VUIEnd::Suspend);  // whoever asks holds the main loop up
 }
 
