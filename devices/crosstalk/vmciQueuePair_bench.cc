@@ -8,11 +8,6 @@
 #include "devices/pci/testing/pciGuest.h"
 #include "lib/misc/encoding/littleEndian.h"
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
-
 namespace {
 
 constexpr size_t kTransfer = 64 << 10;

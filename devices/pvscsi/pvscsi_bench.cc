@@ -18,11 +18,6 @@
 #include "lib/workerLib/workerLib.h"
 #include "qev/main/host/ptsc.h"
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
-
 namespace {
 
 using namespace storageGuest;

@@ -15,10 +15,6 @@
 #include "devices/qevnet3/qevnet3Int.h"
 #include "lib/misc/descriptor.h"
 
-bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
-                         PollCallbackType) {
-    return Poll_CallbackRemoveRTime(callback, data, false);
-}
 bool PollQEV_RemoveVTimeTimer(PollCallbackFn, void*) { return false; }
 
 namespace {
