@@ -219,6 +219,9 @@ struct DiskBacking {
 };
 // Empty, with a pending message, when the file name is missing or the mode is none.
 std::optional<DiskBacking> Disk_GetConfiguredBacking(const std::string& name);
+// No disk may be written whose file a snapshot needs, but for this one: the guest's tools bring a
+// new snapshot into order. Empty for none. Main thread.
+void Disk_SetWritableSnapshotFile(const std::string& path);
 // Where redo logs of non-persistent disks go.
 std::string Disk_GetWorkingDir();
 // Publishes what came of connecting a removable device, or of disconnecting it.

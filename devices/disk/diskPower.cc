@@ -180,6 +180,9 @@ NeededFiles GetNeededFiles() {
     return needed;
 }
 
+// Main thread.
+std::string& writableSnapshotFile = *new std::string;
+
 // A disk that was unplugged comes back under the name that it had before a snapshot, say. With the
 // first write, all that builds on the file would be lost.
 bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
@@ -190,7 +193,7 @@ bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
         return true;  // or DiskDDB explains the failure
     }
     const auto file = needed.find(File_FullPath(backing->fileName).value_or(backing->fileName));
-    if (file == needed.end()) {
+    if (file == needed.end() || file->first == writableSnapshotFile) {
         return true;
     }
     Log("DISK: %s: '%s' is needed as it is, newest file '%s'.\n", name, file->first.c_str(),
@@ -461,6 +464,10 @@ bool CheckDevice(const FTConfigDevice& device, DiskAdapterType type) {
 }
 
 }  // namespace
+
+void Disk_SetWritableSnapshotFile(const std::string& path) {
+    writableSnapshotFile = path.empty() ? "" : File_FullPath(path).value_or(path);
+}
 
 MXUserExclLock* DiskGetDialogLock() { return layer == nullptr ? nullptr : layer->dialogLock.get(); }
 

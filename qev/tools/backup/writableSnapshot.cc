@@ -63,6 +63,7 @@ const char* GetReasonToSkip(const DiskHandle* disk, DiskMode mode) {
 }
 
 void HaveAdded(void*, int status, const MsgList& messages) {
+    Disk_SetWritableSnapshotFile("");
     if (step == nullptr) {
         return;
     }
@@ -105,6 +106,7 @@ void Add(Item* item) {
     ConfigDB_SetAtPowerOn(item->newNode + ".present", "FALSE");
     Log("ToolsBackup: hot adding disk %s to node %s (oldnode %s).\n", item->path.c_str(), node,
         old);
+    Disk_SetWritableSnapshotFile(item->path);
     Devices_HotAdd(item->newNode, std::move(settings), true, HaveAdded, nullptr);
 }
 
