@@ -158,6 +158,11 @@ static void RefreshStack(CPU& cpu) {
         page, entry.distance, {entry.tags[0] == page ? kEnd : 0, entry.tags[1] == page ? kEnd : 0}};
 }
 
+// Whether stores reach the running page without a further look.
+static bool CanWriteCodePage(const CPU& cpu) {
+    return cpu.tlb->Data(cpu.codePage).tags[1] == cpu.codePage;
+}
+
 // 0: the code goes on behind the instruction. Else RIP is set, and it is left.
 uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
     const Instruction pair[] = {site->in, {.handler = EndSite, .start = site->in.end}};
@@ -170,7 +175,7 @@ uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
     }
     RefreshStack(*cpu);
     return cpu->leave || site->isLast || cpu->RIP() != start + site->in.end ||
-           CodeTagOf(*cpu) != cpu->codeTag;
+           CodeTagOf(*cpu) != cpu->codeTag || (!site->mayWriteBlock && CanWriteCodePage(*cpu));
 }
 
 // ---- Finding and running code ------------------------------------------------------------------

@@ -56,6 +56,7 @@ class Compiler {
         size_t length;
         const uint8_t* next = nullptr;    // the page that the only instruction reaches into
         CodePages::Page* page = nullptr;  // that can be watched
+        bool mayWriteItself = true;       // its page is also written through its own address
     };
     // For the processor's present mode. False for a block that isn't worth it.
     bool Compile(const Source& source);
