@@ -1061,6 +1061,8 @@ bool BlockCompiler::Run() {
         const auto length = static_cast<int64_t>(source_.length);
         GoTo(startOffset_ + length, startOffset_, -1);
     }
+    end_ = asm_.Next();
+    asm_ = Assembler(compiler_.nextRare_);
     WriteColdParts();
     WriteSites();
     WriteExpectedBytes();

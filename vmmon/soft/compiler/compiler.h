@@ -99,6 +99,7 @@ class Compiler {
 
     uint8_t* firstBlock_ = nullptr;  // behind the common code; like all below, writable addresses
     uint8_t* next_ = nullptr;
+    uint8_t* nextRare_ = nullptr;  // the same for what rarely runs
     static constexpr size_t kParts = 8;
     const size_t numParts_;  // that are used
     size_t part_ = 0;        // in which `next_` is

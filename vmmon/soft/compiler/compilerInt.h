@@ -91,7 +91,8 @@ class BlockCompiler {
     // False for a block that isn't worth it.
     bool Run();
     uint8_t* Code() const { return start_; }
-    uint8_t* End() const { return asm_.Next(); }
+    uint8_t* End() const { return end_; }
+    uint8_t* RareEnd() const { return asm_.Next(); }
 
   private:
     static constexpr size_t kMaxRecords = kBlockBytes + 1;
@@ -297,6 +298,7 @@ class BlockCompiler {
     const bool hasSSE_;
     const int64_t startOffset_;  // in the page
     uint8_t* const start_;
+    uint8_t* end_ = nullptr;
     Assembler asm_;
     const uint8_t* ownStart_ = nullptr;  // behind the comparison
     uint8_t* version_ = nullptr;         // where the page's version is in the code
