@@ -124,6 +124,7 @@ class KnownJumps {
     }
     // Often there is little to forget: some systems change their tables at every system call.
     void Clear() {
+        numClears_++;
         if (numListed_ > kListed) {
             std::ranges::fill(entries_, KnownJump{});
             Forget(0);
@@ -138,6 +139,7 @@ class KnownJumps {
     // For compiled code, which enters them, and lists their masked addresses as long as there is
     // room.
     const KnownJump* First() const { return entries_; }
+    uint32_t NumClears() const { return numClears_; }
     static constexpr uint32_t kListed = 255;
     const uint32_t* NumListed() const { return &numListed_; }  // up to kListed + 1
     const uint16_t* Listed() const { return listed_; }
@@ -147,6 +149,7 @@ class KnownJumps {
 
     alignas(64) KnownJump entries_[kMask / kStep + 1];
     uint32_t numListed_ = 0;
+    uint32_t numClears_ = 0;
     uint16_t listed_[kListed + 1];
 };
 

@@ -15,6 +15,10 @@ constexpr unsigned kPush = 0x50;
 constexpr unsigned kPop = 0x58;
 constexpr uint8_t kReturn = 0xC3;
 
+// The address of no code.
+constexpr uint64_t kNoReturn = uint64_t{1} << 63;
+constexpr int32_t kReturnBytes = 16384;
+
 }  // namespace
 
 class Compiler::CommonCode {
@@ -126,11 +130,24 @@ void Compiler::CommonCode::WriteEntry() {
     }
     AddToStack(kSubtract);
     code_.Move(kRecord, kDI);
+    code_.SetImmediate(kAX, kNoReturn);
+    PushOrPop(kPush, kAX);
+    uint8_t* const unmatched = code_.LoadNearAddress(kAX);
+    PushOrPop(kPush, kAX);
+    code_.Store(Field(&cpu_.returns), kHostStack);
+    code_.LoadAddress(kAX, Operand::Memory(kHostStack, -kReturnBytes));
+    code_.Store(Field(&cpu_.returnsLimit), kAX);
     code_.Move(kAX, kSI);
     LoadRegisters();
     code_.Emit(0xFF, 4, 4, Operand::Register(kAX));
+
+    code_.BindHere(unmatched);
+    code_.Load(kCX, Field(&cpu_.codePage));
+    code_.Store(Field(&cpu_.RIP()), kCX);
+    code_.SetImmediate(kAX, kRIPIsSet);
 }
 
+// What leaves code with its result lies behind the entry.
 void Compiler::CommonCode::WriteExit() {
     compiler_.leave_ = code_.Next();
     StoreRegisters();
@@ -139,7 +156,8 @@ void Compiler::CommonCode::WriteExit() {
         SetHoldsMXCSR(false);
     });
     leaveSaved_ = code_.Next();
-    AddToStack(kAdd);
+    code_.Load(kHostStack, Field(&cpu_.returns));
+    code_.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 24);
     for (size_t i = std::size(kSaved); i-- != 0;) {
         PushOrPop(kPop, kSaved[i]);
     }
@@ -167,7 +185,6 @@ void Compiler::CommonCode::WriteCallOfSite() {
 
     code_.BindHere(left);
     SetHoldsMXCSR(false);
-    AddToStack(kAdd);
     code_.SetImmediate(kAX, kRIPIsSet);
     code_.JumpTo(leaveSaved_);
 }

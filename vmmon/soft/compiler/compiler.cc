@@ -168,11 +168,13 @@ uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
     const uint64_t start = cpu->codePage + host % kPageSize;
     cpu->RIP() = start;
     cpu->codeWindow = host - kCodeWindowLead;
+    const uint32_t numClears = cpu->tlb->Jumps().NumClears();
     if (!RunCatching(*cpu, [&] { pair[0].handler(*cpu, pair[0]); })) {
         cpu->leave = true;
     }
     RefreshStack(*cpu);
     return cpu->leave || site->isLast || cpu->RIP() != start + site->in.end ||
+           cpu->tlb->Jumps().NumClears() != numClears ||
            CodeTagOf(*cpu) != cpu->codeTag;
 }
 

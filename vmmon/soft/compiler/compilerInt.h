@@ -272,8 +272,13 @@ class BlockCompiler {
     void CallSite(const Instruction& in, bool isLast);
     void WriteSites();
     void PushNextRIP(const Instruction& in);
-    void GoTo(int64_t target, int64_t from, int condition);
-    void WriteKnownJump(int32_t dropped);
+    void GoTo(int64_t target, int64_t from, int condition, bool calls = false);
+    bool NoteReturn(const Instruction& in);
+    void WriteReturnPoint(const Instruction& in);
+    void WriteReturn(const Instruction& in);
+    void WriteUnmatchedReturn();
+    void GoToFetched();
+    void WriteKnownJump(int32_t dropped, bool calls = false);
     void WriteFarExit(const Exit& exit);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
@@ -322,8 +327,11 @@ class BlockCompiler {
     size_t numStackMisses_ = 0;
     SiteReference sites_[kMaxRecords];
     size_t numSites_ = 0;
-    Exit exits_[kMaxRecords + 1];
+    Exit exits_[kMaxRecords + 2];
     size_t numExits_ = 0;
+    uint8_t* tooManyReturns_ = nullptr;
+    const uint8_t* returnNoted_ = nullptr;
+    uint8_t* unmatched_ = nullptr;  // a return to another address than the last call's
 };
 
 }  // namespace soft
