@@ -198,9 +198,15 @@ class BlockCompiler {
         bool isLast;
     };
     struct Exit {
-        enum class Kind : uint8_t { Link, Poll, PollOwnStart, Address } kind;
+        enum class Kind : uint8_t { Link, Far, Leave } kind;
         uint8_t* jump;
-        int64_t target;  // from the page's start
+        int64_t target;  // from the page's start; or the result
+    };
+    struct FarJump {  // to another page
+        uint8_t* differs;
+        uint8_t* linked;
+        uint8_t* expected;
+        const uint8_t* returnPoint;  // null: it isn't a call
     };
 
     // ---- blockPlans.cc ----
@@ -279,7 +285,8 @@ class BlockCompiler {
     void WriteUnmatchedReturn();
     void GoToFetched();
     void WriteKnownJump(int32_t dropped, bool calls = false);
-    void WriteFarExit(const Exit& exit);
+    void WriteFarJump(int64_t target, bool calls);
+    void WriteFarExit(const FarJump& far);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
     uint32_t AddLink(const Compiler::Link& link);
@@ -327,8 +334,10 @@ class BlockCompiler {
     size_t numStackMisses_ = 0;
     SiteReference sites_[kMaxRecords];
     size_t numSites_ = 0;
-    Exit exits_[kMaxRecords + 2];
+    Exit exits_[2 * kMaxRecords + 4];
     size_t numExits_ = 0;
+    FarJump farJumps_[kMaxRecords];
+    size_t numFarJumps_ = 0;
     uint8_t* tooManyReturns_ = nullptr;
     const uint8_t* returnNoted_ = nullptr;
     uint8_t* unmatched_ = nullptr;  // a return to another address than the last call's
