@@ -160,10 +160,7 @@ Operand BlockCompiler::EntryField(const void* member) const {
 
 // RAX: its offset.
 void BlockCompiler::FindEntry() {
-    asm_.EmitRegisters(0x8B, 4, kAX, kCX);
-    asm_.Emit(0xC1, 4, 5, Operand::Register(kAX));
-    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(DataTranslation))));
-    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::DataTable::kIndexMask);
+    WriteEntryLookup(&asm_, kCX);
 }
 
 // A store into the running block has to end it.
@@ -212,6 +209,7 @@ void BlockCompiler::WriteStackMisses() {
     const DataTranslation& entry = *cpu_.tlb->DataEntries().First();
     for (const StackMiss& miss : std::span(stackMisses_).first(numStackMisses_)) {
         asm_.BindHere(miss.jump);
+        asm_.CallTo(compiler_.moveStack_[isUser_]);
         FindEntry();
         asm_.LoadAddress(kDX, Operand::Memory(kCX, static_cast<int32_t>(miss.bytes) - 1));
         asm_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
@@ -444,13 +442,13 @@ void BlockCompiler::WriteFarExit(const FarJump& far) {
 }
 
 void BlockCompiler::WriteExit(const Exit& exit) {
+    if (exit.kind == Exit::Kind::Far) {
+        return;  // written before
+    }
     asm_.BindHere(exit.jump);
     switch (exit.kind) {
         case Exit::Kind::Leave:
             LeaveWith(static_cast<uint32_t>(exit.target));
-            break;
-        case Exit::Kind::Far:
-            WriteFarJump(exit.target, false);
             break;
         default:
             LeaveWith(AddLink({.target = source_.host - startOffset_ + exit.target,
@@ -1160,6 +1158,12 @@ bool BlockCompiler::Run() {
     if (!ended_) {
         const auto length = static_cast<int64_t>(source_.length);
         GoTo(startOffset_ + length, startOffset_, -1);
+    }
+    for (size_t i = 0; i < numExits_; i++) {
+        if (exits_[i].kind == Exit::Kind::Far) {
+            asm_.BindHere(exits_[i].jump);
+            WriteFarJump(exits_[i].target, false);
+        }
     }
     end_ = asm_.Next();
     asm_ = Assembler(compiler_.nextRare_);

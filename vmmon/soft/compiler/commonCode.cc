@@ -35,6 +35,7 @@ class Compiler::CommonCode {
     void WriteLeave();
     void WriteLoadOfMXCSR();
     void WriteNoteVersion();
+    void WriteMoveStack(bool isUser);
 
     uint8_t* End() const { return code_.Next(); }
 
@@ -265,6 +266,13 @@ void Compiler::CommonCode::WriteJumpToHost(bool isUser) {
     code_.Emit(0xFF, 4, 4, Operand::Register(kDX));
 }
 
+void WriteEntryLookup(Assembler* code, HostRegister linear) {
+    code->EmitRegisters(0x8B, 4, kAX, linear);
+    code->Emit(0xC1, 4, 5, Operand::Register(kAX));
+    code->Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(DataTranslation))));
+    code->Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::DataTable::kIndexMask);
+}
+
 void WriteCodeLookup(Assembler* code, Operand firstTag) {
     code->EmitRegisters(0x8B, 4, kAX, kCX);
     code->Emit(0xC1, 4, 5, Operand::Register(kAX));
@@ -309,6 +317,42 @@ void Compiler::CommonCode::WriteNoteVersion() {
     code_.Emit(0xFF, 4, 4, Operand::Register(kCX));
 }
 
+// An access to the stack has missed its page. If RSP has moved to another one, which can be read,
+// the next accesses are compared with that. Keeps RCX.
+void Compiler::CommonCode::WriteMoveStack(bool isUser) {
+    const DataTranslation& entry =
+        *(isUser ? cpu_.userTLB : cpu_.supervisorTLB)->DataEntries().First();
+    const auto ofEntry = [&](const void* member) {
+        Operand operand = Field(member);
+        operand.index = kAX;
+        return operand;
+    };
+    const auto setEnd = [&](Access access, uint64_t end) {
+        code_.Emit(0xC7, 8, 0, Field(&cpu_.stack.ends[static_cast<size_t>(access)]));
+        code_.Put(static_cast<int32_t>(end));
+    };
+    compiler_.moveStack_[isUser] = code_.Next();
+    code_.Move(kDX, kHomes[RSP]);
+    code_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
+    code_.Emit(0x3B, 8, kDX, Field(&cpu_.stack.page));
+    uint8_t* const isSame = code_.JumpIf(kIfZero);
+    WriteEntryLookup(&code_, kDX);
+    code_.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(Access::Read)]));
+    uint8_t* const isUnknown = code_.JumpIf(kIfNotZero);
+    code_.Store(Field(&cpu_.stack.page), kDX);
+    setEnd(Access::Read, BlockCompiler::kStackEnd);
+    setEnd(Access::Write, 0);
+    code_.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(Access::Write)]));
+    uint8_t* const isReadOnly = code_.JumpIf(kIfNotZero);
+    setEnd(Access::Write, BlockCompiler::kStackEnd);
+    code_.BindHere(isReadOnly);
+    code_.Load(kDX, ofEntry(&entry.distance));
+    code_.Store(Field(&cpu_.stack.distance), kDX);
+    code_.BindHere(isUnknown);
+    code_.BindHere(isSame);
+    code_.Put(kReturn);
+}
+
 uint8_t* Compiler::WriteCommonCode() {
     CommonCode code(this);
     code.WriteEntry();
@@ -317,6 +361,7 @@ uint8_t* Compiler::WriteCommonCode() {
     for (const bool isUser : {false, true}) {
         code.WriteJumpToHost(isUser);
         code.WriteJumpToAddress(isUser);
+        code.WriteMoveStack(isUser);
     }
     code.WriteLeave();
     code.WriteLoadOfMXCSR();

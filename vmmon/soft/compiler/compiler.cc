@@ -154,7 +154,7 @@ void Compiler::ForgetPart(size_t part) {
 
 // No translation changes while compiled code runs.
 static void RefreshStack(CPU& cpu) {
-    constexpr uint64_t kEnd = kPageSize - BlockCompiler::kMaxStackBytes + 1;
+    constexpr uint64_t kEnd = BlockCompiler::kStackEnd;
     const uint64_t page = cpu.regs[RSP] & ~(kPageSize - 1);
     const DataTranslation& entry = cpu.tlb->Data(page);
     cpu.stack = {
@@ -195,7 +195,6 @@ bool Compiler::Compile(const Source& source) {
         nextRare_ + BlockCompiler::kMaxCodeBytes > writable_ + (part_ + 1) * kPartBytes ||
         numLinks_[part_] + BlockCompiler::kMaxLinks > Storage::kMaxLinks) {
         part_ = (part_ + 1) % numParts_;
-        if (FILE* qx = fopen("/tmp/qx.log", "a")) fprintf(qx, "part: %zu + %zu\n", size_t(next_ - writable_) % kPartBytes, size_t(nextRare_ - writable_) % kPartBytes - kOftenBytes), fclose(qx);
         next_ = part_ == 0 ? firstBlock_ : writable_ + part_ * kPartBytes;
         nextRare_ = writable_ + part_ * kPartBytes + kOftenBytes;
         ForgetPart(part_);

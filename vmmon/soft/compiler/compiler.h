@@ -113,6 +113,7 @@ class Compiler {
     // For supervisor and user.
     uint8_t* goToAddress_[2] = {};  // with the address in RCX
     uint8_t* goToHost_[2] = {};     // with the host address in RCX, the page in RDX
+    uint8_t* moveStack_[2] = {};
     uint8_t* loadMXCSR_ = nullptr;
     uint8_t* noteVersion_ = nullptr;  // with the place in EAX and the version in EDX
     uint8_t* leaveTo_ = nullptr;      // with RIP in RCX

@@ -52,6 +52,8 @@ enum Condition : unsigned {
     kIfNotGreater = 14,
 };
 
+// The offset, in the table of translations for data, of the entry for a linear address, to RAX.
+void WriteEntryLookup(Assembler* code, HostRegister linear);
 // Looks for the code of the linear address in RCX: the zero flag tells whether its page has an
 // entry in the table whose first tag is given. Leaves the page in RDX and the entry's place in RAX.
 void WriteCodeLookup(Assembler* code, Operand firstTag);
@@ -86,6 +88,8 @@ class BlockCompiler {
     static constexpr size_t kMaxLinks = 512;
     // That one access to the stack takes at most.
     static constexpr size_t kMaxStackBytes = 64;
+    // Of the offsets in the stack's page at which they begin.
+    static constexpr uint64_t kStackEnd = kPageSize - kMaxStackBytes + 1;
 
     BlockCompiler(Compiler* compiler, const Compiler::Source& source);
     // False for a block that isn't worth it.
