@@ -191,6 +191,7 @@ struct CPU {
     } stack;
     uint64_t returns;       // the host's stack pointer when no call is noted on it
     uint64_t returnsLimit;  // below which no more are noted
+    int32_t budget;       // of blocks, until the clocks are looked at
     int32_t untilSample;  // comparisons of code in pages that aren't watched
     bool holdsMXCSR;      // the host's register has the guest's value
     uint32_t hostMXCSR;
@@ -228,7 +229,6 @@ struct CPU {
     bool shutDown;
     uint32_t numSiblings;  // the machine's other processors
     uint32_t pauses;
-    int32_t budget;  // of blocks, until the clocks are looked at
 
     // ---- The model ----
     std::vector<kvm_cpuid_entry2> leaves;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <bitset>
 #include <cstdint>
-#include <span>
 
 #include "vmmon/soft/architecture.h"
 
@@ -13,15 +12,100 @@ namespace soft {
 inline constexpr uint64_t kNoPage = 1;
 
 // Where a page's data is, while compiled code and the interpreter need no further look.
-struct alignas(32) DataTranslation {
+struct DataTranslation {
     // The page's linear address where it may be read, and where it may be written. A page that can
     // be written can be read.
     uint64_t tags[2];
     uintptr_t distance;  // from linear to host addresses
 };
-inline constexpr DataTranslation kNoData = {{kNoPage, kNoPage}, 0};
 
-// The same for instructions.
+// Those of data. Compiled code looks a page up at each access, so that nothing counts more than how
+// few instructions that takes: the place of a page is bits 12 to 31 of its address, without a mask,
+// and an access lies in the page if its distance from the tag is small enough. So many places are
+// mostly empty, and in memory that is never touched.
+//
+// An empty place has the tag of a page that belongs to another one, which no address there is near
+// to: that of page 0, which memory that is all zeros has from the start, or in page 0's own place
+// that of page 1.
+class DataTranslations {
+  public:
+    static constexpr unsigned kEntries = 1 << 20;
+
+    DataTranslations() { Forget(0); }
+
+    DataTranslation Of(uint64_t linear) const {
+        const uint32_t place = PlaceOf(linear);
+        return {{tags_[0].values[place], tags_[1].values[place]}, distances_.values[place]};
+    }
+    // kNoPage stands for a tag that is missing.
+    void Insert(uint64_t linear, const DataTranslation& entry, bool isGlobal) {
+        List& list = lists_[isGlobal];
+        if (list.count == kListed) {
+            Drop(&list);
+        }
+        const uint32_t place = PlaceOf(linear);
+        list.places[list.count++] = place;
+        for (size_t kind = 0; kind < 2; kind++) {
+            tags_[kind].values[place] =
+                entry.tags[kind] != kNoPage ? entry.tags[kind] : EmptyTag(place);
+        }
+        distances_.values[place] = entry.distance;
+    }
+    // From the page at `linear` on.
+    void Drop(uint64_t linear, unsigned numPages) {
+        for (unsigned i = 0; i < numPages; i++) {
+            Forget(PlaceOf(linear + i * kPageSize));
+        }
+    }
+    void DropLocal() { Drop(&lists_[0]); }
+    void DropAll() {
+        for (List& list : lists_) {
+            Drop(&list);
+        }
+    }
+    void DropWriteTags() {
+        for (const List& list : lists_) {
+            for (uint32_t i = 0; i < list.count; i++) {
+                tags_[1].values[list.places[i]] = EmptyTag(list.places[i]);
+            }
+        }
+    }
+
+    // For compiled code: those of page 0.
+    const uint64_t* FirstTag(size_t kind) const { return tags_[kind].values; }
+    const uintptr_t* FirstDistance() const { return distances_.values; }
+
+  private:
+    // Then all of a kind are dropped.
+    static constexpr uint32_t kListed = 8192;
+    struct List {
+        uint32_t count;
+        uint32_t places[kListed];
+    };
+    // What belongs together mustn't lie in the same set of the host's caches.
+    struct alignas(64) Column {
+        uint64_t values[kEntries];
+        uint64_t apart[21 * 64 / sizeof(uint64_t)];
+    };
+
+    static uint32_t PlaceOf(uint64_t linear) { return static_cast<uint32_t>(linear) >> kPageShift; }
+    static uint64_t EmptyTag(uint32_t place) { return place == 0 ? kPageSize : 0; }
+    void Forget(uint32_t place) {
+        tags_[0].values[place] = tags_[1].values[place] = EmptyTag(place);
+    }
+    void Drop(List* list) {
+        for (uint32_t i = 0; i < list->count; i++) {
+            Forget(list->places[i]);
+        }
+        list->count = 0;
+    }
+
+    Column tags_[2];
+    Column distances_;
+    List lists_[2];  // where all entries are, local and global ones, and some that have gone
+};
+
+// The same as DataTranslation for instructions.
 struct CodeTranslation {
     uint64_t tag;
     uintptr_t distance;
@@ -54,7 +138,6 @@ class TranslationTable {
         hasGlobal_ |= isGlobal;
         Of(linear) = entry;
     }
-    std::span<Entry> Entries() { return entries_; }
     // From the page at `linear` on.
     void Drop(uint64_t linear, unsigned numPages) {
         for (unsigned i = 0; i < std::min(numPages, kEntries); i++) {
@@ -165,7 +248,7 @@ class TLB {
         bool isGlobal;  // it outlives a change of the tables
     };
 
-    DataTranslation& Data(uint64_t linear) { return data_.Of(linear); }
+    DataTranslation Data(uint64_t linear) const { return data_.Of(linear); }
     CodeTranslation& Code(uint64_t linear) { return code_.Of(linear); }
 
     void Insert(uint64_t linear, const DataTranslation& entry, Kind kind) {
@@ -178,14 +261,7 @@ class TLB {
         code_.Insert(linear, entry, kind.isGlobal);
     }
     // What may be read can still be.
-    void DropWriteTags() {
-        for (DataTranslation& entry : data_.Entries()) {
-            if (entry.tags[1] > kNoPage) {  // others may never have been touched
-                entry.tags[1] = kNoPage;
-            }
-        }
-        Data(0).tags[1] = kNoPage;
-    }
+    void DropWriteTags() { data_.DropWriteTags(); }
     // A page of any size.
     void Drop(uint64_t linear) {
         const bool mayBeLarge = large_.test(RegionOf(linear));
@@ -223,9 +299,8 @@ class TLB {
         }
     }
 
-    using DataTable = TranslationTable<DataTranslation, 4096, kNoData>;
     using CodeTable = TranslationTable<CodeTranslation, 8192, kNoCode>;
-    const DataTable& DataEntries() const { return data_; }
+    const DataTranslations& DataEntries() const { return data_; }
     const CodeTable& CodeEntries() const { return code_; }
     KnownJumps& Jumps() { return jumps_; }
 
@@ -243,7 +318,7 @@ class TLB {
     static constexpr unsigned kFetchedPages = 1 << 14;
     static size_t PlaceOf(uint64_t linear) { return linear / kPageSize % kFetchedPages; }
 
-    DataTable data_;
+    DataTranslations data_;
     CodeTable code_;
     KnownJumps jumps_;
     uint64_t jumpTag_ = 0;

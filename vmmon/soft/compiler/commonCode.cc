@@ -266,13 +266,6 @@ void Compiler::CommonCode::WriteJumpToHost(bool isUser) {
     code_.Emit(0xFF, 4, 4, Operand::Register(kDX));
 }
 
-void WriteEntryLookup(Assembler* code, HostRegister linear) {
-    code->EmitRegisters(0x8B, 4, kAX, linear);
-    code->Emit(0xC1, 4, 5, Operand::Register(kAX));
-    code->Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(DataTranslation))));
-    code->Arithmetic(kAnd, 4, Operand::Register(kAX), TLB::DataTable::kIndexMask);
-}
-
 void WriteCodeLookup(Assembler* code, Operand firstTag) {
     code->EmitRegisters(0x8B, 4, kAX, kCX);
     code->Emit(0xC1, 4, 5, Operand::Register(kAX));
@@ -320,11 +313,11 @@ void Compiler::CommonCode::WriteNoteVersion() {
 // An access to the stack has missed its page. If RSP has moved to another one, which can be read,
 // the next accesses are compared with that. Keeps RCX.
 void Compiler::CommonCode::WriteMoveStack(bool isUser) {
-    const DataTranslation& entry =
-        *(isUser ? cpu_.userTLB : cpu_.supervisorTLB)->DataEntries().First();
+    const DataTranslations& table = (isUser ? cpu_.userTLB : cpu_.supervisorTLB)->DataEntries();
     const auto ofEntry = [&](const void* member) {
         Operand operand = Field(member);
         operand.index = kAX;
+        operand.scale = 3;
         return operand;
     };
     const auto setEnd = [&](Access access, uint64_t end) {
@@ -336,17 +329,19 @@ void Compiler::CommonCode::WriteMoveStack(bool isUser) {
     code_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
     code_.Emit(0x3B, 8, kDX, Field(&cpu_.stack.page));
     uint8_t* const isSame = code_.JumpIf(kIfZero);
-    WriteEntryLookup(&code_, kDX);
-    code_.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(Access::Read)]));
+    code_.EmitRegisters(0x8B, 4, kAX, kDX);
+    code_.Emit(0xC1, 4, 5, Operand::Register(kAX));
+    code_.Put(static_cast<uint8_t>(kPageShift));
+    code_.Emit(0x3B, 8, kDX, ofEntry(table.FirstTag(static_cast<size_t>(Access::Read))));
     uint8_t* const isUnknown = code_.JumpIf(kIfNotZero);
     code_.Store(Field(&cpu_.stack.page), kDX);
     setEnd(Access::Read, BlockCompiler::kStackEnd);
     setEnd(Access::Write, 0);
-    code_.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(Access::Write)]));
+    code_.Emit(0x3B, 8, kDX, ofEntry(table.FirstTag(static_cast<size_t>(Access::Write))));
     uint8_t* const isReadOnly = code_.JumpIf(kIfNotZero);
     setEnd(Access::Write, BlockCompiler::kStackEnd);
     code_.BindHere(isReadOnly);
-    code_.Load(kDX, ofEntry(&entry.distance));
+    code_.Load(kDX, ofEntry(table.FirstDistance()));
     code_.Store(Field(&cpu_.stack.distance), kDX);
     code_.BindHere(isUnknown);
     code_.BindHere(isSame);

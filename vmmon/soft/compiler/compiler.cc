@@ -156,7 +156,7 @@ void Compiler::ForgetPart(size_t part) {
 static void RefreshStack(CPU& cpu) {
     constexpr uint64_t kEnd = BlockCompiler::kStackEnd;
     const uint64_t page = cpu.regs[RSP] & ~(kPageSize - 1);
-    const DataTranslation& entry = cpu.tlb->Data(page);
+    const DataTranslation entry = cpu.tlb->Data(page);
     cpu.stack = {
         page, entry.distance, {entry.tags[0] == page ? kEnd : 0, entry.tags[1] == page ? kEnd : 0}};
 }

@@ -29,7 +29,7 @@ inline constexpr HostRegister kHomes[kRegisters] = {
     8, kNoRegister, kNoRegister, kNoRegister, 12, 13, kNoRegister, kNoRegister};
 
 // RBP points behind the record's start, so that the short displacements reach more of it.
-inline constexpr ptrdiff_t kRecordBias = 64;
+inline constexpr ptrdiff_t kRecordBias = 128;
 
 // Behind the place of a version in the code: it, and the jump to the comparison.
 inline constexpr int32_t kVersionBytes = 10;
@@ -52,8 +52,6 @@ enum Condition : unsigned {
     kIfNotGreater = 14,
 };
 
-// The offset, in the table of translations for data, of the entry for a linear address, to RAX.
-void WriteEntryLookup(Assembler* code, HostRegister linear);
 // Looks for the code of the linear address in RCX: the zero flag tells whether its page has an
 // entry in the table whose first tag is given. Leaves the page in RDX and the entry's place in RAX.
 void WriteCodeLookup(Assembler* code, Operand firstTag);
@@ -191,6 +189,7 @@ class BlockCompiler {
     };
     struct StackMiss {  // the page isn't that of CPU::stack
         uint8_t* jump;
+        Operand address;
         unsigned bytes;
         Access access;
         size_t detour;
@@ -266,16 +265,20 @@ class BlockCompiler {
 
     Operand AddressOperand(const Instruction& in);
     void WriteAddress(const Instruction& in);
-    // From the linear address in RCX to that of the host.
-    void Translate(unsigned bytes, Access access, bool aligned = false);
+    // From a linear address, a register and a displacement, to that of the host. Needs RAX from
+    // then on, and changes RDX.
+    Operand Translate(const Operand& address, unsigned bytes, Access access, bool aligned = false);
     // The same for one that is mostly in the stack's page.
-    void TranslateOnStack(unsigned bytes, Access access);
-    void FindEntry();
+    Operand TranslateOnStack(const Operand& address, unsigned bytes, Access access);
+    Operand TranslateOperand(const Instruction& in, unsigned bytes, Access access,
+                             bool aligned = false);
+    void TranslateInPlace(unsigned bytes, Access access, bool aligned = false);
+    Operand StackOperand(int32_t distance);
+    void KeepAddress(Operand* host);
+    void FindEntry(const Operand& address, unsigned bytes, Access access);
     Operand EntryField(const void* member) const;
-    void AvoidOwnBlock(unsigned bytes);
+    void AvoidOwnBlock(const Operand& host, unsigned bytes);
     void WriteStackMisses();
-    void TranslateOperand(const Instruction& in, unsigned bytes, Access access,
-                          bool aligned = false);
     // Checks that code may be fetched from the address in RCX.
     void CheckFetch();
     void Detach(uint8_t* jump) { detour_.jumps[detour_.count++] = jump; }
