@@ -285,7 +285,7 @@ bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* bl
         }
     }
     // Once is enough: the page could change between the two again and again.
-    block->mayWriteItself |= cpu.tlb->Data(cpu.RIP()).tags[1] == (cpu.RIP() & ~(kPageSize - 1));
+    block->mayWriteItself |= cpu.tlb->Writable().MayHave(reinterpret_cast<uintptr_t>(host));
     const bool compiled = compiler_->Compile({.records = block->Records(),
                                               .count = block->numRecords,
                                               .host = host,

@@ -105,6 +105,26 @@ class DataTranslations {
     List lists_[2];  // where all entries are, local and global ones, and some that have gone
 };
 
+// Pages of the host's memory: those that were noted are found, and a few others.
+class PageFilter {
+  public:
+    void Note(uintptr_t host) { *ByteOf(host) |= MaskOf(host); }
+    bool MayHave(uintptr_t host) const { return (*ByteOf(host) & MaskOf(host)) != 0; }
+    void Clear() { std::ranges::fill(bits_, uint8_t{0}); }
+
+    // For compiled code.
+    const uint8_t* ByteOf(uintptr_t host) const { return &bits_[PlaceOf(host) / 8]; }
+    static uint8_t MaskOf(uintptr_t host) { return static_cast<uint8_t>(1 << PlaceOf(host) % 8); }
+
+  private:
+    static constexpr size_t kPlaces = 1 << 17;
+
+    static size_t PlaceOf(uintptr_t host) { return host / kPageSize % kPlaces; }
+    uint8_t* ByteOf(uintptr_t host) { return &bits_[PlaceOf(host) / 8]; }
+
+    uint8_t bits_[kPlaces / 8];
+};
+
 // The same as DataTranslation for instructions.
 struct CodeTranslation {
     uint64_t tag;
@@ -207,6 +227,7 @@ class KnownJumps {
     }
     // Often there is little to forget: some systems change their tables at every system call.
     void Clear() {
+        numClears_++;
         if (numListed_ > kListed) {
             std::ranges::fill(entries_, KnownJump{});
             Forget(0);
@@ -221,6 +242,7 @@ class KnownJumps {
     // For compiled code, which enters them, and lists their masked addresses as long as there is
     // room.
     const KnownJump* First() const { return entries_; }
+    uint32_t NumClears() const { return numClears_; }
     static constexpr uint32_t kListed = 255;
     const uint32_t* NumListed() const { return &numListed_; }  // up to kListed + 1
     const uint16_t* Listed() const { return listed_; }
@@ -230,6 +252,7 @@ class KnownJumps {
 
     alignas(64) KnownJump entries_[kMask / kStep + 1];
     uint32_t numListed_ = 0;
+    uint32_t numClears_ = 0;
     uint16_t listed_[kListed + 1];
 };
 
@@ -251,6 +274,9 @@ class TLB {
     void Insert(uint64_t linear, const DataTranslation& entry, Kind kind) {
         NoteLarge(linear, kind);
         data_.Insert(linear, entry, kind.isGlobal);
+        if (entry.tags[1] != kNoPage) {
+            writable_.Note(linear + entry.distance);
+        }
     }
     void Insert(uint64_t linear, const CodeTranslation& entry, Kind kind) {
         NoteLarge(linear, kind);
@@ -258,7 +284,10 @@ class TLB {
         code_.Insert(linear, entry, kind.isGlobal);
     }
     // What may be read can still be.
-    void DropWriteTags() { data_.DropWriteTags(); }
+    void DropWriteTags() {
+        data_.DropWriteTags();
+        writable_.Clear();
+    }
     // A page of any size.
     void Drop(uint64_t linear) {
         const bool mayBeLarge = large_.test(RegionOf(linear));
@@ -283,6 +312,7 @@ class TLB {
     void DropAll() {
         jumps_.Clear();
         data_.DropAll();
+        writable_.Clear();
         code_.DropAll();
         large_.reset();
         fetched_.reset();
@@ -297,6 +327,8 @@ class TLB {
     }
 
     using CodeTable = TranslationTable<CodeTranslation, 8192, kNoCode>;
+    // Pages of the host that have had a write tag since all were dropped.
+    const PageFilter& Writable() const { return writable_; }
     const DataTranslations& DataEntries() const { return data_; }
     const CodeTable& CodeEntries() const { return code_; }
     KnownJumps& Jumps() { return jumps_; }
@@ -316,6 +348,7 @@ class TLB {
     static size_t PlaceOf(uint64_t linear) { return linear / kPageSize % kFetchedPages; }
 
     DataTranslations data_;
+    PageFilter writable_;
     CodeTable code_;
     KnownJumps jumps_;
     uint64_t jumpTag_ = 0;

@@ -56,7 +56,7 @@ class Compiler {
         size_t length;
         const uint8_t* next = nullptr;    // the page that the only instruction reaches into
         CodePages::Page* page = nullptr;  // that can be watched
-        bool mayWriteItself = true;       // its page is also written through its own address
+        bool mayWriteItself = true;       // the processor has been able to write to its page
     };
     // For the processor's present mode. False for a block that isn't worth it.
     bool Compile(const Source& source);
@@ -100,6 +100,7 @@ class Compiler {
 
     uint8_t* firstBlock_ = nullptr;  // behind the common code; like all below, writable addresses
     uint8_t* next_ = nullptr;
+    uint8_t* nextRare_ = nullptr;  // the same for what rarely runs
     static constexpr size_t kParts = 8;
     const size_t numParts_;  // that are used
     size_t part_ = 0;        // in which `next_` is
@@ -113,6 +114,7 @@ class Compiler {
     // For supervisor and user.
     uint8_t* goToAddress_[2] = {};  // with the address in RCX
     uint8_t* goToHost_[2] = {};     // with the host address in RCX, the page in RDX
+    uint8_t* moveStack_[2] = {};
     uint8_t* loadMXCSR_ = nullptr;
     uint8_t* noteVersion_ = nullptr;  // with the place in EAX and the version in EDX
     uint8_t* leaveTo_ = nullptr;      // with RIP in RCX

@@ -87,12 +87,15 @@ class BlockCompiler {
     static constexpr size_t kMaxLinks = 512;
     // That one access to the stack takes at most.
     static constexpr size_t kMaxStackBytes = 64;
+    // Of the offsets in the stack's page at which they begin.
+    static constexpr uint64_t kStackEnd = kPageSize - kMaxStackBytes + 1;
 
     BlockCompiler(Compiler* compiler, const Compiler::Source& source);
     // False for a block that isn't worth it.
     bool Run();
     uint8_t* Code() const { return start_; }
-    uint8_t* End() const { return asm_.Next(); }
+    uint8_t* End() const { return end_; }
+    uint8_t* RareEnd() const { return asm_.Next(); }
 
   private:
     static constexpr size_t kMaxRecords = kBlockBytes + 1;
@@ -199,9 +202,15 @@ class BlockCompiler {
         bool isLast;
     };
     struct Exit {
-        enum class Kind : uint8_t { Link, Poll, PollOwnStart, Address } kind;
+        enum class Kind : uint8_t { Link, Far, Leave } kind;
         uint8_t* jump;
-        int64_t target;  // from the page's start
+        int64_t target;  // from the page's start; or the result
+    };
+    struct FarJump {  // to another page
+        uint8_t* differs;
+        uint8_t* linked;
+        uint8_t* expected;
+        const uint8_t* returnPoint;  // null: it isn't a call
     };
 
     // ---- blockPlans.cc ----
@@ -277,9 +286,15 @@ class BlockCompiler {
     void CallSite(const Instruction& in, bool isLast);
     void WriteSites();
     void PushNextRIP(const Instruction& in);
-    void GoTo(int64_t target, int64_t from, int condition);
-    void WriteKnownJump(int32_t dropped);
-    void WriteFarExit(const Exit& exit);
+    void GoTo(int64_t target, int64_t from, int condition, bool calls = false);
+    bool NoteReturn(const Instruction& in);
+    void WriteReturnPoint(const Instruction& in);
+    void WriteReturn(const Instruction& in);
+    void WriteUnmatchedReturn();
+    void GoToFetched();
+    void WriteKnownJump(int32_t dropped, bool calls = false);
+    void WriteFarJump(int64_t target, bool calls);
+    void WriteFarExit(const FarJump& far);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
     uint32_t AddLink(const Compiler::Link& link);
@@ -302,12 +317,11 @@ class BlockCompiler {
     const bool isUser_;
     const bool hasSSE_;
     // The block's stores may reach it, and are compared with where it is. Other blocks only run
-    // while the processor has no write tag for their page. A store through another address of the
-    // page is then seen by the next block: a guest that needs it sooner has to serialize, which
-    // ends a block.
+    // while the processor has no write tag for their page.
     const bool mayWriteItself_;
     const int64_t startOffset_;  // in the page
     uint8_t* const start_;
+    uint8_t* end_ = nullptr;
     Assembler asm_;
     const uint8_t* ownStart_ = nullptr;  // behind the comparison
     uint8_t* version_ = nullptr;         // where the page's version is in the code
@@ -331,8 +345,13 @@ class BlockCompiler {
     size_t numStackMisses_ = 0;
     SiteReference sites_[kMaxRecords];
     size_t numSites_ = 0;
-    Exit exits_[kMaxRecords + 1];
+    Exit exits_[2 * kMaxRecords + 4];
     size_t numExits_ = 0;
+    FarJump farJumps_[kMaxRecords];
+    size_t numFarJumps_ = 0;
+    uint8_t* tooManyReturns_ = nullptr;
+    const uint8_t* returnNoted_ = nullptr;
+    uint8_t* unmatched_ = nullptr;  // a return to another address than the last call's
 };
 
 }  // namespace soft
