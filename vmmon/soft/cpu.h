@@ -189,11 +189,11 @@ struct CPU {
         uintptr_t distance;  // to the host's memory
         uint64_t ends[2];    // of the offsets at which reads and writes may begin; 0: none
     } stack;
-    uint64_t returns;       // the host's stack pointer when no call is noted on it
-    uint64_t returnsLimit;  // below which no more are noted
-    int32_t budget;         // of blocks, until the clocks are looked at
-    int32_t untilSample;    // comparisons of code in pages that aren't watched
-    bool holdsMXCSR;        // the host's register has the guest's value
+    uint64_t firstCall;   // the host's stack pointer when no calls are on its stack
+    uint64_t lastCall;    // below it the stack is emptied
+    int32_t budget;       // of blocks, until the clocks are looked at
+    int32_t untilSample;  // comparisons of code in pages that aren't watched
+    bool holdsMXCSR;      // the host's register has the guest's value
     uint32_t hostMXCSR;
 
     // ---- Derived from the system's state by RefreshMode and SetSegment ----

@@ -242,7 +242,7 @@ class KnownJumps {
     // For compiled code, which enters them, and lists their masked addresses as long as there is
     // room.
     const KnownJump* First() const { return entries_; }
-    uint32_t NumClears() const { return numClears_; }
+    uint32_t NumClears() const { return numClears_; }  // each may be a change of where code is
     static constexpr uint32_t kListed = 255;
     const uint32_t* NumListed() const { return &numListed_; }  // up to kListed + 1
     const uint16_t* Listed() const { return listed_; }

@@ -15,9 +15,10 @@ constexpr unsigned kPush = 0x50;
 constexpr unsigned kPop = 0x58;
 constexpr uint8_t kReturn = 0xC3;
 
-// The address of no code.
+// What stands for the last call when there is none: an address that no code has.
 constexpr uint64_t kNoReturn = uint64_t{1} << 63;
-constexpr int32_t kReturnBytes = 16384;
+// Of the stack, for calls.
+constexpr int32_t kMostCallBytes = 16 << 10;
 
 }  // namespace
 
@@ -48,8 +49,8 @@ class Compiler::CommonCode {
     void LoadRegisters();
     void StoreRegisters();
     void PushOrPop(unsigned opcode, HostRegister reg);
-    void AddToStack(unsigned operation) {
-        code_.Arithmetic(operation, 8, Operand::Register(kHostStack), 8);
+    void AddToStack(unsigned operation, int32_t bytes = 8) {
+        code_.Arithmetic(operation, 8, Operand::Register(kHostStack), bytes);
     }
     void JumpOutOfCode() {
         code_.SetImmediate(kAX, kRIPIsSet);
@@ -124,6 +125,8 @@ void Compiler::CommonCode::WriteLoadOfMXCSR() {
 // ---- In and out --------------------------------------------------------------------------------
 
 // uint32_t enter(void* record, const uint8_t* code)
+//
+// A return to kNoReturn comes back here, and then to WriteExit's code, which follows.
 void Compiler::CommonCode::WriteEntry() {
     compiler_.enter_ = code_.Next();
     for (const HostRegister reg : kSaved) {
@@ -133,22 +136,21 @@ void Compiler::CommonCode::WriteEntry() {
     code_.Move(kRecord, kDI);
     code_.SetImmediate(kAX, kNoReturn);
     PushOrPop(kPush, kAX);
-    uint8_t* const unmatched = code_.LoadNearAddress(kAX);
+    uint8_t* const returned = code_.LoadNearAddress(kAX);
     PushOrPop(kPush, kAX);
-    code_.Store(Field(&cpu_.returns), kHostStack);
-    code_.LoadAddress(kAX, Operand::Memory(kHostStack, -kReturnBytes));
-    code_.Store(Field(&cpu_.returnsLimit), kAX);
+    code_.Store(Field(&cpu_.firstCall), kHostStack);
+    code_.LoadAddress(kAX, Operand::Memory(kHostStack, -kMostCallBytes));
+    code_.Store(Field(&cpu_.lastCall), kAX);
     code_.Move(kAX, kSI);
     LoadRegisters();
     code_.Emit(0xFF, 4, 4, Operand::Register(kAX));
 
-    code_.BindHere(unmatched);
+    code_.BindHere(returned);
     code_.Load(kCX, Field(&cpu_.codePage));
     code_.Store(Field(&cpu_.RIP()), kCX);
     code_.SetImmediate(kAX, kRIPIsSet);
 }
 
-// What leaves code with its result lies behind the entry.
 void Compiler::CommonCode::WriteExit() {
     compiler_.leave_ = code_.Next();
     StoreRegisters();
@@ -157,8 +159,8 @@ void Compiler::CommonCode::WriteExit() {
         SetHoldsMXCSR(false);
     });
     leaveSaved_ = code_.Next();
-    code_.Load(kHostStack, Field(&cpu_.returns));
-    code_.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 24);
+    code_.Load(kHostStack, Field(&cpu_.firstCall));
+    AddToStack(kAdd, 3 * 8);
     for (size_t i = std::size(kSaved); i-- != 0;) {
         PushOrPop(kPop, kSaved[i]);
     }

@@ -21,7 +21,7 @@ namespace {
 
 // The memory for code is used in turns. When all of it has been, the code in its oldest part goes.
 constexpr size_t kPartBytes = 8 << 20;
-constexpr size_t kOftenBytes = 3 << 20;
+constexpr size_t kOftenBytes = 3 << 20;  // of a part; what rarely runs lies behind them
 // So much for all processors together, but at least two parts for each. A C compiler needs six:
 // with four, a third of its time goes into compiling the same code again and again.
 constexpr size_t kSharedParts = 64;

@@ -202,12 +202,16 @@ class BlockCompiler {
         bool isLast;
     };
     struct Exit {
-        enum class Kind : uint8_t { Link, Far, Leave } kind;
+        enum class Kind : uint8_t {
+            Link,
+            Far,    // to another page
+            Leave,  // with a result
+        } kind;
         uint8_t* jump;
         int64_t target;  // from the page's start; or the result
     };
-    struct FarJump {  // to another page
-        uint8_t* differs;
+    struct FarJump {
+        uint8_t* differs;  // the jump for another host address than the expected one
         uint8_t* linked;
         uint8_t* expected;
         const uint8_t* returnPoint;  // null: it isn't a call
@@ -321,7 +325,7 @@ class BlockCompiler {
     const bool mayWriteItself_;
     const int64_t startOffset_;  // in the page
     uint8_t* const start_;
-    uint8_t* end_ = nullptr;
+    uint8_t* end_ = nullptr;  // of what often runs
     Assembler asm_;
     const uint8_t* ownStart_ = nullptr;  // behind the comparison
     uint8_t* version_ = nullptr;         // where the page's version is in the code
@@ -349,9 +353,9 @@ class BlockCompiler {
     size_t numExits_ = 0;
     FarJump farJumps_[kMaxRecords];
     size_t numFarJumps_ = 0;
-    uint8_t* tooManyReturns_ = nullptr;
-    const uint8_t* returnNoted_ = nullptr;
-    uint8_t* unmatched_ = nullptr;  // a return to another address than the last call's
+    uint8_t* tooManyCalls_ = nullptr;  // the jump for a full stack
+    const uint8_t* hasRoom_ = nullptr;
+    uint8_t* unmatched_ = nullptr;  // the jump for a return to another address than the last call's
 };
 
 }  // namespace soft
