@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "vmmon/soft/architecture.h"
+#include "vmmon/soft/zeroedMemory.h"
 
 namespace soft {
 
@@ -45,6 +46,10 @@ class DataTranslations {
         }
         const uint32_t place = PlaceOf(linear);
         list.places[list.count++] = place;
+        if (const size_t page = place / kPlacesInPage; !touched_.test(page)) {
+            touched_.set(page);
+            numTouched_++;
+        }
         for (size_t kind = 0; kind < 2; kind++) {
             tags_[kind].values[place] =
                 entry.tags[kind] != kNoPage ? entry.tags[kind] : EmptyTag(place);
@@ -57,7 +62,18 @@ class DataTranslations {
             Forget(PlaceOf(linear + i * kPageSize));
         }
     }
-    void DropLocal() { Drop(&lists_[0]); }
+    void DropLocal() {
+        Drop(&lists_[0]);
+        if (numTouched_ > kMostTouched) {
+            DropAll();
+            for (Column* const column : {&tags_[0], &tags_[1], &distances_}) {
+                ZeroedMemory_Clear(column->values, sizeof column->values);
+            }
+            Forget(0);
+            touched_.reset();
+            numTouched_ = 0;
+        }
+    }
     void DropAll() {
         for (List& list : lists_) {
             Drop(&list);
@@ -76,6 +92,12 @@ class DataTranslations {
     const uintptr_t* FirstDistance() const { return distances_.values; }
 
   private:
+    // Systems put each program at other addresses, so that all of the memory would be touched in
+    // time. It is given back when so many pages of each column are in use, which takes a gigabyte
+    // in one piece.
+    static constexpr unsigned kMostTouched = 512;
+    static constexpr uint32_t kPlacesInPage = kPageSize / sizeof(uint64_t);
+
     // Then all of a kind are dropped.
     static constexpr uint32_t kListed = 8192;
     struct List {
@@ -103,6 +125,8 @@ class DataTranslations {
     Column tags_[2];
     Column distances_;
     List lists_[2];  // where all entries are, local and global ones, and some that have gone
+    std::bitset<kEntries / kPlacesInPage> touched_;  // pages of each column
+    unsigned numTouched_ = 0;
 };
 
 // Pages of the host's memory: those that were noted are found, and a few others.
