@@ -99,8 +99,8 @@ TEST(TcpPeer, KnowsWhoIsBoundToAnInterface) {
     }
 }
 
-// By which the kernel tells of interfaces and of connections. A container may forbid it, as systemd's
-// RestrictAddressFamilies does.
+// By which the kernel tells of interfaces and of connections. A container may forbid it, as
+// systemd's RestrictAddressFamilies does.
 Descriptor OpenInquiries() {
     return Descriptor(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
 }
