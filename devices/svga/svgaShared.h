@@ -397,8 +397,8 @@ struct SVGAShared {
     SVGADisplay displays[kSVGAMaxDisplays];
     uint16_t channel;
     uint8_t reserved1910[2];
-    uint32_t traceIntervalUs;      // between two looks at what the guest has written
-    std::atomic<uint8_t> watched;  // someone wants to see it
+    uint32_t traceIntervalUs;          // between two looks at what the guest has written
+    std::atomic<uint8_t> watched;      // someone wants to see it
     std::atomic<uint8_t> hasNewInput;  // the guest will soon draw what the user is waiting for
     uint8_t reserved1918[2];
     std::atomic<uint32_t> tracedBytes;  // of the frame buffer, from its start
