@@ -29,6 +29,8 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source);
 // up.
 enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
+// Questions are being cancelled for a power-off: nobody has chosen that answer.
+bool VUI_IsEndingForPowerOff();
 
 // While one lives, the thread carries out what a client has asked for. Where nobody is at the
 // terminal, as in the background, its questions wait for a client's answer as long as `isThere`
