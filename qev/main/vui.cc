@@ -627,13 +627,15 @@ VUIGuestGoesOn::~VUIGuestGoesOn() {
 
 void VUI_EndQuestions(VUIEnd end) {
     constexpr int kPasses = 2;  // the request may come behind this in the first
-    EndPending(end);
     endingFor = end;
     if (passesToEnd.exchange(kPasses) <= 0) {
         VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
                              nullptr) == PollSuccess);
     }
+    EndPending(end);
 }
+
+bool VUI_IsEndingForPowerOff() { return passesToEnd > 0 && endingFor == VUIEnd::PowerOff; }
 
 int VUI_AddStatusMessage(const char* message, ...) {
     va_list arguments;

@@ -32,6 +32,8 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source);
 // up.
 enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
+// Questions are being cancelled for a power-off: nobody has chosen that answer.
+bool VUI_IsEndingForPowerOff();
 
 // While one lives, the thread carries out what a client has asked for. Its questions on the
 // terminal are withdrawn with their default answer when `isThere` says that the client has left.
