@@ -15,8 +15,9 @@ constexpr unsigned kPush = 0x50;
 constexpr unsigned kPop = 0x58;
 constexpr uint8_t kReturn = 0xC3;
 
-// The address of no code.
-constexpr uint64_t kNoReturn = uint64_t{1} << 63;
+// Where no call was noted, a return is compared with this address. One that does lead there leaves
+// the code: that is right for any address at which a page can begin.
+constexpr uint64_t kNoReturn = 0;
 constexpr int32_t kReturnBytes = 16384;
 
 }  // namespace
