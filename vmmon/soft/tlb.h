@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "vmmon/soft/architecture.h"
+#include "vmmon/soft/zeroedMemory.h"
 
 namespace soft {
 
@@ -45,6 +46,10 @@ class DataTranslations {
         }
         const uint32_t place = PlaceOf(linear);
         list.places[list.count++] = place;
+        if (const size_t page = place / kPlacesInPage; !touched_.test(page)) {
+            touched_.set(page);
+            numTouched_++;
+        }
         for (size_t kind = 0; kind < 2; kind++) {
             tags_[kind].values[place] =
                 entry.tags[kind] != kNoPage ? entry.tags[kind] : EmptyTag(place);
@@ -57,7 +62,18 @@ class DataTranslations {
             Forget(PlaceOf(linear + i * kPageSize));
         }
     }
-    void DropLocal() { Drop(&lists_[0]); }
+    void DropLocal() {
+        Drop(&lists_[0]);
+        if (numTouched_ > kMostTouched) {
+            DropAll();
+            for (Column* const column : {&tags_[0], &tags_[1], &distances_}) {
+                ZeroedMemory_Clear(column->values, sizeof column->values);
+            }
+            Forget(0);
+            touched_.reset();
+            numTouched_ = 0;
+        }
+    }
     void DropAll() {
         for (List& list : lists_) {
             Drop(&list);
@@ -76,6 +92,12 @@ class DataTranslations {
     const uintptr_t* FirstDistance() const { return distances_.values; }
 
   private:
+    // Systems put each program at other addresses, so that all of the memory would be touched in
+    // time. It is given back when so many pages of each column are in use, which takes a gigabyte
+    // in one piece.
+    static constexpr unsigned kMostTouched = 512;
+    static constexpr uint32_t kPlacesInPage = kPageSize / sizeof(uint64_t);
+
     // Then all of a kind are dropped.
     static constexpr uint32_t kListed = 8192;
     struct List {
@@ -103,6 +125,28 @@ class DataTranslations {
     Column tags_[2];
     Column distances_;
     List lists_[2];  // where all entries are, local and global ones, and some that have gone
+    std::bitset<kEntries / kPlacesInPage> touched_;  // pages of each column
+    unsigned numTouched_ = 0;
+};
+
+// Pages of the host's memory: those that were noted are found, and a few others.
+class PageFilter {
+  public:
+    void Note(uintptr_t host) { *ByteOf(host) |= MaskOf(host); }
+    bool MayHave(uintptr_t host) const { return (*ByteOf(host) & MaskOf(host)) != 0; }
+    void Clear() { std::ranges::fill(bits_, uint8_t{0}); }
+
+    // For compiled code.
+    const uint8_t* ByteOf(uintptr_t host) const { return &bits_[PlaceOf(host) / 8]; }
+    static uint8_t MaskOf(uintptr_t host) { return static_cast<uint8_t>(1 << PlaceOf(host) % 8); }
+
+  private:
+    static constexpr size_t kPlaces = 1 << 17;
+
+    static size_t PlaceOf(uintptr_t host) { return host / kPageSize % kPlaces; }
+    uint8_t* ByteOf(uintptr_t host) { return &bits_[PlaceOf(host) / 8]; }
+
+    uint8_t bits_[kPlaces / 8];
 };
 
 // The same as DataTranslation for instructions.
@@ -254,6 +298,9 @@ class TLB {
     void Insert(uint64_t linear, const DataTranslation& entry, Kind kind) {
         NoteLarge(linear, kind);
         data_.Insert(linear, entry, kind.isGlobal);
+        if (entry.tags[1] != kNoPage) {
+            writable_.Note(linear + entry.distance);
+        }
     }
     void Insert(uint64_t linear, const CodeTranslation& entry, Kind kind) {
         NoteLarge(linear, kind);
@@ -261,7 +308,10 @@ class TLB {
         code_.Insert(linear, entry, kind.isGlobal);
     }
     // What may be read can still be.
-    void DropWriteTags() { data_.DropWriteTags(); }
+    void DropWriteTags() {
+        data_.DropWriteTags();
+        writable_.Clear();
+    }
     // A page of any size.
     void Drop(uint64_t linear) {
         const bool mayBeLarge = large_.test(RegionOf(linear));
@@ -286,6 +336,7 @@ class TLB {
     void DropAll() {
         jumps_.Clear();
         data_.DropAll();
+        writable_.Clear();
         code_.DropAll();
         large_.reset();
         fetched_.reset();
@@ -300,6 +351,8 @@ class TLB {
     }
 
     using CodeTable = TranslationTable<CodeTranslation, 8192, kNoCode>;
+    // Pages of the host that have had a write tag since all were dropped.
+    const PageFilter& Writable() const { return writable_; }
     const DataTranslations& DataEntries() const { return data_; }
     const CodeTable& CodeEntries() const { return code_; }
     KnownJumps& Jumps() { return jumps_; }
@@ -319,6 +372,7 @@ class TLB {
     static size_t PlaceOf(uint64_t linear) { return linear / kPageSize % kFetchedPages; }
 
     DataTranslations data_;
+    PageFilter writable_;
     CodeTable code_;
     KnownJumps jumps_;
     uint64_t jumpTag_ = 0;

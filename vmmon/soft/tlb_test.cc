@@ -12,7 +12,7 @@ namespace {
 
 TEST(TLB, ForgetsWhatIsDropped) {
     constexpr unsigned kRounds = 100;
-    constexpr uint64_t kPages = 1 << 16;
+    constexpr uint64_t kPages = 1 << 19;  // enough for memory to be given back
     constexpr uint64_t kLargePages = 512;
     static TLB tlb;  // so that it lies in zeros
     std::map<uint64_t, TLB::Kind> entered;

@@ -37,6 +37,7 @@ BlockCompiler::BlockCompiler(Compiler* compiler, const Compiler::Source& source)
       is64Bit_(cpu_.Is64Bit()),
       isUser_(cpu_.cpl == kUserLevel),
       hasSSE_(CodeTagHasSSE(cpu_.codeTag)),
+      mayWriteItself_(source.page == nullptr || source.mayWriteItself),
       startOffset_(static_cast<int64_t>(reinterpret_cast<uintptr_t>(source.host) % kPageSize)),
       start_(compiler->next_),
       asm_(start_) {}
@@ -153,6 +154,9 @@ void BlockCompiler::WriteAddress(const Instruction& in) {
 
 // A store into the running block has to end it.
 void BlockCompiler::AvoidOwnBlock(const Operand& host, unsigned bytes) {
+    if (!mayWriteItself_) {
+        return;
+    }
     const unsigned lead = std::max(bytes, kCodeWindowLead);
     const auto window = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(source_.host) - lead);
     Operand distance = host;
@@ -294,7 +298,7 @@ void BlockCompiler::WriteSites() {
     }
     for (const SiteReference& site : std::span(sites_).first(numSites_)) {
         asm_.BindHere(site.distance);
-        asm_.Put(Compiler::Site{*site.in, source_.host, site.isLast});
+        asm_.Put(Compiler::Site{*site.in, source_.host, site.isLast, mayWriteItself_});
     }
 }
 
@@ -1003,6 +1007,12 @@ void BlockCompiler::WriteStaleEntry() {
     asm_.SetImmediate(kAX, PlaceOf(version_));
     asm_.JumpTo(compiler_.noteVersion_);
     asm_.BindHere(isOpen);
+    if (!mayWriteItself_) {
+        const auto host = reinterpret_cast<uintptr_t>(source_.host);
+        asm_.Emit(0xF6, 1, 0, Field(cpu_.tlb->Writable().ByteOf(host)));
+        asm_.Put(PageFilter::MaskOf(host));
+        changed_[numChanged_++] = asm_.JumpIf(kIfNotZero);
+    }
     asm_.Arithmetic(kSubtract, 4, Field(&cpu_.untilSample), 1);
     asm_.JumpIfTo(kIfNotBelow, ownStart_);
     LeaveWith(kSampleAt | static_cast<uint32_t>(startOffset_));

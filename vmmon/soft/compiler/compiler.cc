@@ -174,7 +174,8 @@ uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
     }
     RefreshStack(*cpu);
     return cpu->leave || site->isLast || cpu->RIP() != start + site->in.end ||
-           cpu->tlb->Jumps().NumClears() != numClears || CodeTagOf(*cpu) != cpu->codeTag;
+           cpu->tlb->Jumps().NumClears() != numClears || CodeTagOf(*cpu) != cpu->codeTag ||
+           (!site->mayWriteBlock && cpu->tlb->Writable().MayHave(host));
 }
 
 // ---- Finding and running code ------------------------------------------------------------------

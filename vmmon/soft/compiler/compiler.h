@@ -64,6 +64,7 @@ class Compiler {
         size_t length;
         const uint8_t* next = nullptr;    // the page that the only instruction reaches into
         CodePages::Page* page = nullptr;  // that can be watched
+        bool mayWriteItself = true;       // the processor has been able to write to its page
     };
     // For the processor's present mode. False for a block that isn't worth it.
     bool Compile(const Source& source);

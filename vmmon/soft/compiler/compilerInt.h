@@ -70,6 +70,7 @@ struct Compiler::Site {
     Instruction in;
     const uint8_t* host;  // of its block
     bool isLast;          // no code follows, even if the next instruction does
+    bool mayWriteBlock;   // BlockCompiler::mayWriteItself_
 };
 
 struct Compiler::Storage {
@@ -319,6 +320,9 @@ class BlockCompiler {
     const bool is64Bit_;
     const bool isUser_;
     const bool hasSSE_;
+    // The block's stores may reach it, and are compared with where it is. Other blocks only run
+    // while the processor has no write tag for their page.
+    const bool mayWriteItself_;
     const int64_t startOffset_;  // in the page
     uint8_t* const start_;
     uint8_t* end_ = nullptr;  // of what often runs
