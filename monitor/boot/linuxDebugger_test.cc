@@ -45,10 +45,6 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
     const std::string symbols =
         Define(guest, {"do_sys_openat2", "jiffies", "run_init_process", "saved_command_line"});
-    // Both processors open files, until the guest starts anew.
-    guest.Send(
-        "for i in 1 2; do while true; do cat /proc/uptime; done >/dev/null & done; "
-        "(sleep 5; reboot -f) &\n");
     // Its function is called from everywhere, and returns to more places than there are
     // breakpoints.
     if (RealMachine::GetClientObstacle().empty()) {
@@ -56,6 +52,10 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
         guest.Ask("VProbe.Load str='(vprobe GUEST:EXIT:0x" + line.substr(0, line.find(' ')) +
                   " 0)'");
     }
+    // Both processors open files, until the guest starts anew.
+    guest.Send(
+        "for i in 1 2; do while true; do cat /proc/uptime; done >/dev/null & done; "
+        "(sleep 5; reboot -f) &\n");
     const std::string output = RunGDB(guest, symbols + R"(
 info threads
 hbreak *$do_sys_openat2
