@@ -492,8 +492,10 @@ TEST(VmdbClient, TakesSnapshots) {
     EXPECT_EQ(take("b", "1"), "2");
     EXPECT_EQ(command("stun", {}), "done");
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "1");
+    EXPECT_EQ(client.Get("snapshot/stunned"), "1");
     EXPECT_EQ(take("c", "1"), "3");
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "0");
+    EXPECT_EQ(client.Get("snapshot/stunned"), "0");
     EXPECT_TRUE(client.Await("snapshot/current", "/far/m/snapshot/tree/#3/"));
     EXPECT_EQ(client.Get("snapshot/tree/#2/displayName"), "b");
     EXPECT_EQ(client.Get("snapshot/tree/#2/type"), "poweredOn");
