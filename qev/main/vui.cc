@@ -297,13 +297,16 @@ class GuestWait {
 };
 constexpr int kWaitMs = 50;
 
+bool IsNews(VUIDialogType type, int detail) {
+    return type == VUIDialogType::Post ||
+           (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
+}
+
 // Shows a dialog and waits for its answer. A callback that runs meanwhile may do the same: each
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
                      const char* const* buttons, int defaultAnswer, const GuestWait& guest) {
-    const bool isNews =
-        type == VUIDialogType::Post ||
-        (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
+    const bool isNews = IsNews(type, detail);
     Dialog dialog = {.type = type,
                      .isNews = isNews,
                      .id = 0,
@@ -381,8 +384,9 @@ thread_local const VUIClientRequest* clientRequest = nullptr;  // the innermost 
 int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, int defaultAnswer,
                   const MsgList& messages) {
     const GuestWait guest;
+    const bool isNews = IsNews(type, detail);
     Dialog dialog = {.type = type,
-                     .isNews = false,
+                     .isNews = isNews,
                      .id = 0,
                      .answer = defaultAnswer,
                      .cancelAnswer = CancelAnswer(buttons, defaultAnswer)};
@@ -397,7 +401,7 @@ int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, in
     ShowDialog(type, detail, messages, type == VUIDialogType::Question ? buttons : nullptr,
                dialog.id);
     const std::string text = Msg_ListToString(messages);
-    const OpenQuestion question(false);
+    const OpenQuestion question(isNews);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
         if (passesToEnd > 0) {
@@ -415,7 +419,8 @@ int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, in
             VUIDialogReply(dialog.id, defaultAnswer, VUIReplySource::Process);
             break;
         }
-        const bool isForClient = VUIClientRequest::IsClientThere() && !timeouts.IsOver(type);
+        const bool isForClient =
+            !isNews && VUIClientRequest::IsClientThere() && !timeouts.IsOver(type);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
