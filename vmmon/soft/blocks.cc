@@ -166,7 +166,7 @@ void Blocks::DropAll() {
 
 // Blocks don't cross the end of a part.
 void Blocks::MakeRoom(size_t numRecords) {
-    if (used_ % kPartRecords + numRecords > kPartRecords) {
+    if (used_ % kPartRecords + numRecords >= kPartRecords) {
         const size_t part = (used_ / kPartRecords + 1) % kParts;
         used_ = part * kPartRecords;
         storage_->table.Remove([&](const Block* block) {

@@ -15,8 +15,9 @@ constexpr unsigned kPush = 0x50;
 constexpr unsigned kPop = 0x58;
 constexpr uint8_t kReturn = 0xC3;
 
-// What stands for the last call when there is none: an address that no code has.
-constexpr uint64_t kNoReturn = uint64_t{1} << 63;
+// Where no call was noted, a return is compared with this address. One that does lead there leaves
+// the code: that is right for any address at which a page can begin.
+constexpr uint64_t kNoReturn = 0;
 // Of the stack, for calls.
 constexpr int32_t kMostCallBytes = 16 << 10;
 
