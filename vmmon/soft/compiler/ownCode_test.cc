@@ -121,7 +121,7 @@ TEST(OwnCode, RunsAsItIsNow) {
             return told + "\n" + randomCode::Hex(&regs, sizeof regs);
         };
         const std::string expected = run(&interpreted);
-            fprintf(stderr, "%s\n", expected.substr(0, 60).c_str());
+        fprintf(stderr, "%s\n", expected.substr(0, 60).c_str());
         for (SmallGuest& guest : compiled) {
             EXPECT_EQ(run(&guest), expected) << "seed " << seed << "\n" << sources[seed];
         }
