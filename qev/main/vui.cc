@@ -256,6 +256,15 @@ void EndPending(VUIEnd end) {
 std::atomic<int> passesToEnd = 0;
 std::atomic<VUIEnd> endingFor = VUIEnd::Suspend;
 
+// What a question on this thread has to give way to. The main loop may have passed on while a
+// virtual CPU is still on its way out.
+std::optional<VUIEnd> GetCurrentEnd() {
+    if (QEV_GetCurrentVCPU() >= 0 && theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
+        return VUIEnd::PowerOff;
+    }
+    return passesToEnd > 0 ? std::optional(endingFor.load()) : std::nullopt;
+}
+
 void CountPass(void*) {
     if (--passesToEnd > 0) {
         VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
@@ -322,8 +331,8 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
     const Timeouts timeouts;
     Usbg_NotifyAutoConnectEvent(USBG_DIALOG_OPENED);
     do {
-        if (passesToEnd > 0) {
-            EndPending(endingFor);
+        if (const std::optional<VUIEnd> end = GetCurrentEnd()) {
+            EndPending(*end);
         }
         if (guest.IsServed()) {
             GuestWait::Serve(kWaitMs);
@@ -404,8 +413,8 @@ int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, in
     const OpenQuestion question(isNews);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
-        if (passesToEnd > 0) {
-            EndPending(endingFor);
+        if (const std::optional<VUIEnd> end = GetCurrentEnd()) {
+            EndPending(*end);
             break;
         }
         if (VUIClientRequest::HasClientLeft()) {
@@ -614,7 +623,10 @@ bool VUIClientRequest::HasClientLeft() {
 bool VUI_HasTreeClient() { return QEVVmdb_GetNumConnections("ui") != 0; }
 
 VUIGuestGoesOn::VUIGuestGoesOn() {
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    // Until the power-on is complete, there is no guest to go on, and the locks guard what is being
+    // set up.
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING ||
+        !theCurrentVM->reportedPoweredOn) {
         return;
     }
     deviceLock_.emplace(Device_GetDefaultLock());
@@ -640,7 +652,10 @@ void VUI_EndQuestions(VUIEnd end) {
     EndPending(end);
 }
 
-bool VUI_IsEndingForPowerOff() { return passesToEnd > 0 && endingFor == VUIEnd::PowerOff; }
+bool VUI_IsEndingForPowerOff() {
+    return (theCurrentVM != nullptr && theCurrentVM->runState == VM_POWER_OFF_REQUESTED) ||
+           (passesToEnd > 0 && endingFor == VUIEnd::PowerOff);
+}
 
 int VUI_AddStatusMessage(const char* message, ...) {
     va_list arguments;

@@ -135,6 +135,15 @@ TEST_F(VUITest, PowerOffAndSuspendEndQuestions) {
     actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
     EXPECT_EQ(Ask(), 1u);  // has no button that cancels
     serveRequest();
+    // A virtual CPU asks again before it stops.
+    VM vm;
+    vm.runState = VM_POWER_OFF_REQUESTED;
+    theCurrentVM = &vm;
+    QEV_SetCurrentVCPU(0);
+    EXPECT_EQ(retry(), 1u);
+    EXPECT_TRUE(VUI_IsEndingForPowerOff());
+    QEV_SetCurrentVCPU(-1);
+    theCurrentVM = nullptr;
     actions = {[] { VUI_EndQuestions(VUIEnd::Suspend); }};
     Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.test.post)Too late.\n");
     serveRequest();
@@ -170,6 +179,7 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
     // One that the guest needn't wait for; one that comes meanwhile holds it up all the same.
     VM vm;
     vm.runState = VM_RUNNING;
+    vm.reportedPoweredOn = true;
     theCurrentVM = &vm;
     qevThreadID = VThread_CurID();
     {
