@@ -161,18 +161,21 @@ RawTerminal::~RawTerminal() {
     }
 }
 
-// The same one can be open under several names, such as /dev/tty.
-bool RawTerminal::ShowsMessages() const {
-    const auto number = [](int fd) {
+// One can be open under several names, such as /dev/tty.
+bool RawTerminal::IsSameAs(int fd) const {
+    const auto number = [](int terminal) {
         unsigned device = 0;
-        return ioctl(fd, TIOCGDEV, &device) == 0 ? device : 0;
+        return ioctl(terminal, TIOCGDEV, &device) == 0 ? device : 0;
     };
     const unsigned mine = number(fd_);
-    return mine == 0 || number(STDIN_FILENO) == mine || number(STDOUT_FILENO) == mine ||
-           number(STDERR_FILENO) == mine;
+    return mine != 0 && number(fd) == mine;
 }
 
-bool RawTerminal::IsAsking() const { return numAnswers > 0 && ShowsMessages(); }
+bool RawTerminal::ShowsMessages() const {
+    return IsSameAs(STDIN_FILENO) || IsSameAs(STDOUT_FILENO) || IsSameAs(STDERR_FILENO);
+}
+
+bool RawTerminal::IsAsking() const { return numAnswers > 0 && IsSameAs(STDIN_FILENO); }
 
 void RawTerminal::Restore() const {
     const SignalsBlocked blocked;

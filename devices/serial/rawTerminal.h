@@ -38,6 +38,7 @@ class RawTerminal {
 
   private:
     explicit RawTerminal(int fd) : fd_(fd) {}
+    bool IsSameAs(int fd) const;
     bool StartGuardian();
     [[noreturn]] void Guard(int lifeline) const;
 
