@@ -13,6 +13,7 @@ extern PollExitFlag mainLoopExit;
 struct PowerCycleWishes {
     uint32_t revertUid = 0;  // the snapshot of a requested revert
     bool skipCleanShutdown = false;
+    bool exit = false;  // a power-off without a machine
     std::atomic<bool> restarting = false;          // until the machine runs again
     std::atomic<bool> powerOffAfterwards = false;  // asked for while the machine powers on
 };

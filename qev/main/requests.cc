@@ -89,7 +89,9 @@ void StartSuspend(void* clientData) {
 }  // namespace
 
 void QEVRequestPowerOn() {
-    if (qevState.poweredOn) {
+    if (qevState.exiting) {
+        Warning("Ignoring power on request (the process ends).\n");
+    } else if (qevState.poweredOn) {
         Warning("Ignoring power on request (already powered on).\n");
     } else if (qevState.powerOnRequested.exchange(true)) {
         Warning("Ignoring power on request (already requested).\n");
@@ -105,8 +107,12 @@ bool QEVRequestPowerOff() {
         powerCycleWishes.powerOffAfterwards = true;
         return true;
     }
-    if (theCurrentVM == nullptr) {
-        QEVExitAfterMachine(0);
+    if (theCurrentVM == nullptr) {  // the main loop ends the process, or a power-on that begins
+        powerCycleWishes.exit = true;
+        Zorad_CancelPowerOn();
+        VUI_EndQuestions(VUIEnd::PowerOff);
+        QEV_WakeMainLoop();
+        return true;
     }
     const VMRunState state = theCurrentVM->runState;
     switch (state) {

@@ -78,10 +78,10 @@ void StartIdleTimer() {
 }
 
 void WaitForPowerOnRequest() {
-    while (!qevState.powerOnRequested) {
-        if (enableIdleExit) {
+    while (!qevState.powerOnRequested || powerCycleWishes.exit) {
+        if (enableIdleExit || powerCycleWishes.exit) {
             Log("QEV idle exit\n");
-            QEVExitAfterMachine(0);
+            QEVExit(0);
         }
         ServeOnce(PollClassMain);
     }
@@ -219,7 +219,7 @@ bool QEV_PowerOn(bool afterReset) {
     if ((afterReset || CheckUIBuild()) && CheckNesting() && CheckWorkingDirectory()) {
         Host_PlaceProcess();
         VUIPublishConfig();
-        if (PowerOnMachine(afterReset)) {
+        if (!powerCycleWishes.exit && PowerOnMachine(afterReset)) {
             ConfigParams_KeepChanges();
             WriteCleanShutdown(false);
             if (afterReset) {
@@ -378,7 +378,7 @@ void QEV_Run() {
             Operations_Forget();
             EndRestart();
             AnnouncePoweredOff();
-            QEVExitAfterMachine(1);
+            QEVExit(1);
         }
         if (theCurrentVM->runState != VM_NO_START) {
             RunMachine();
@@ -396,7 +396,7 @@ void QEV_Run() {
             case VM_POWER_OFF_REQUESTED:
                 break;
             case VM_NO_START:
-                QEVExitAfterMachine(0);
+                QEVExit(0);
             case VM_REVERT_REQUESTED:
                 Revert();
                 break;

@@ -28,7 +28,7 @@ VmdbError WriteFailure(VmdbCtx* context, VmdbError error) {
         return Vmdb_Set(context, "status", "canceled");
     }
     VMDB_TRY(Vmdb_Set(context, "status", "error"));
-    if (!busyOp->error.empty()) {
+    if (busyOp && !busyOp->error.empty()) {
         VMDB_TRY(Vmdb_Set(context, "status/error/text", busyOp->error));
         error = VMDB_MESSAGE_SHOWN;
     }
@@ -164,15 +164,18 @@ std::unique_ptr<VmdbCtx> QEVVmdbBeginBusyOpFromVmdbUpdate(std::span<const VmdbUp
     std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     QEVVmdb_Require(__func__, context == nullptr ? VMDB_ERROR : VMDB_SUCCESS);
     // What the client wrote may lead anywhere. Only the elements of the state's own array are
-    // requests.
+    // requests. One that its client has removed would ask for the values that nobody has set.
     const std::string requests(VmdbUtil_ParentPath(update.path));
     const std::optional<std::string> path =
         VmdbUtil_JoinPath(update.path, update.value.value_or(""));
     if (!path || !path->starts_with(requests + "req/#") ||
         VmdbUtil_Depth(*path) != VmdbUtil_Depth(requests) + 2 ||
+        Vmdb_IsSet(context.get(), *path) != VMDB_SUCCESS ||
         Vmdb_SetCurrentPath(context.get(), *path) < 0) {
         Warning("%s: '%s' isn't a request.\n", __func__, update.path.c_str());
-        (void)Vmdb_Unset(context.get(), update.path);
+        if (Vmdb_TestEqual(context.get(), update.path, update.value.value_or("")) == VMDB_SUCCESS) {
+            (void)Vmdb_Unset(context.get(), update.path);
+        }
         return nullptr;
     }
     VERIFY(!busyOp);
@@ -201,6 +204,14 @@ VmdbError QEVVmdbEndBusyOp(const std::string& request, VmdbError error, bool ok)
     busyOp.reset();
     Vmdb_HoldCallbacks(QEVVmdb_GetRequestCtx(), VmdbHold::Release);
     return written;
+}
+
+void QEVVmdbRefuseRequest(const std::string& request) {
+    if (busyOp && busyOp->request == request) {
+        (void)QEVVmdbEndBusyOp(request, VMDB_BAD_STATE, false);
+    } else if (const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx()) {
+        (void)WriteOutcome(context.get(), request, VMDB_BAD_STATE, false);
+    }
 }
 
 void QEVVmdb_SetBusyOpError(const std::string& text) {

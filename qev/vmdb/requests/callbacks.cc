@@ -9,6 +9,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/zorad/zorad.h"
@@ -22,6 +23,8 @@ struct CallbackRow {
 };
 
 constexpr uint32_t kRequest = VMDB_CB_HOLDABLE | VMDB_CB_UPDATES;
+// All clients write the paths of such requests into the same node.
+constexpr uint32_t kStateRequest = kRequest | VMDB_CB_EACH_VALUE;
 
 // The state has changed: nobody may be interested in the machine any more.
 void QEVVmdbCbVmQevExecStateVal(void*, std::span<const VmdbUpdate>) {
@@ -77,7 +80,7 @@ void QEVVmdbCbNotImplemented(void*, std::span<const VmdbUpdate> updates) {
 }
 
 constexpr CallbackRow kEarly[] = {
-    {"qev/execState/new", kRequest, QEVVmdbCbVmQevExecState},
+    {"qev/execState/new", kStateRequest, QEVVmdbCbVmQevExecState},
     {"qev/execState/val", VMDB_CB_HOLDABLE, QEVVmdbCbVmQevExecStateVal},
     {"qev/upgradeJob/#/run", kRequest, QEVVmdbCbVmQevUpgradeJob},
 };
@@ -86,7 +89,7 @@ constexpr CallbackRow kOutOfBand[] = {
     {"/db/connection", VMDB_CB_SUBTREE, QEVVmdbCbDbConnection},
     {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
     {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
-    {"qev/execState/new", VMDB_CB_UPDATES, QEVVmdbCbExecStateOvertakes},
+    {"qev/execState/new", VMDB_CB_UPDATES | VMDB_CB_EACH_VALUE, QEVVmdbCbExecStateOvertakes},
     {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
@@ -100,11 +103,11 @@ constexpr CallbackRow kOutOfBand[] = {
 
 // The devices that these drive exist while a machine is powered on.
 constexpr CallbackRow kMain[] = {
-    {"qev/guestTools/installState/new", kRequest, QEVVmdbCbVmQevGuestToolsInstallState},
+    {"qev/guestTools/installState/new", kStateRequest, QEVVmdbCbVmQevGuestToolsInstallState},
     {"qev/usbCmd/##/op", kRequest, QEVVmdbCbUsbCmd},
-    {"qev/rawCfgState/new", kRequest, QEVVmdbCbVmQevRawCfgState},
-    {"qev/cfgState/new", kRequest, QEVVmdbCbVmQevCfgState},
-    {"qev/remDev/#/connectState/new", kRequest, QEVVmdbCbVmQevRemDevConnectState},
+    {"qev/rawCfgState/new", kStateRequest, QEVVmdbCbVmQevRawCfgState},
+    {"qev/cfgState/new", kStateRequest, QEVVmdbCbVmQevCfgState},
+    {"qev/remDev/#/connectState/new", kStateRequest, QEVVmdbCbVmQevRemDevConnectState},
     {"guest/cmd/##/op", kRequest, QEVVmdbCbGuestCmd},
     {"qev/cfgState/val/opt/disableAcceleration", kRequest, QEVVmdbCbOptDisableAcceleration},
     {"qev/hotplug/##/op", kRequest, QEVVmdbCbHotPlugCmd},
@@ -202,6 +205,30 @@ void QEVVmdbRegisterCallbacksPowerOff(Device*) {
 }
 
 }  // namespace
+
+void QEVVmdbRefuseRequests() {
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    std::vector<std::string> elements;
+    const auto collect = [&](const std::string& path) {
+        if (VmdbUtil_IsElementPath(path)) {
+            elements.push_back(path);
+        }
+        return VMDB_SUCCESS;
+    };
+    if (context != nullptr) {
+        (void)Vmdb_Walk(context.get(), kVmPath, collect, VmdbOrder::ParentsFirst);
+    }
+    for (const std::string& path : elements) {
+        if (VmdbUtil_GetLastComponent(VmdbUtil_ParentPath(path)) == "req") {
+            QEVVmdbRefuseRequest(path);
+        } else if (VmdbUtil_IsCmdElementPath(path) &&
+                   Vmdb_SetCurrentPath(context.get(), path) >= 0) {
+            // Those that have been answered are gone.
+            QEVVmdbCmdSetStatus(context.get(), {.result = VMDB_BAD_STATE,
+                                                .error = Vmdb_GetErrorText(VMDB_BAD_STATE)});
+        }
+    }
+}
 
 VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) {
     VMDB_TRY(Register(context, kEarly));
