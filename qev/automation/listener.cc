@@ -127,9 +127,7 @@ bool VMAutomation_Init() {
 }
 
 // Another process of the machine takes the clients over.
-bool IsHandedOver() {
-    return AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER;
-}
+bool IsHandedOver() { return AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER; }
 
 void VMAutomation_LateShutdown() {
     VMAutomation_StopListen();
@@ -242,7 +240,7 @@ void VMAutomation_StopListen() {
 
 void VMAutomation_EndIntake() {
     constexpr int kTimeoutMs = 1000;  // for what has come already
-    if (IsHandedOver()) {  // with what their sockets hold
+    if (IsHandedOver()) {             // with what their sockets hold
         return;
     }
     for (const VMAutomationConnectionPtr& connection : std::vector(VMAutomation_GetConnections())) {

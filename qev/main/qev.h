@@ -36,8 +36,8 @@ extern std::atomic<bool> enableIdleExit;
 [[noreturn]] void QEV_Run();
 
 // Ends the process in good order: answers all that clients have asked, and ends the modules of the
-// init table and then the libraries, in reverse order of their start. Main thread, outside power-on,
-// the running machine and the requests of clients.
+// init table and then the libraries, in reverse order of their start. Main thread, outside
+// power-on, the running machine and the requests of clients.
 [[noreturn]] void QEVExit(int status);
 // The same for a start that failed: a client that waits for the machine is told first.
 [[noreturn]] void QEVBootstrapFailExit(int status);

@@ -213,6 +213,7 @@ bool GiveUpChanges() {
 bool QEV_PowerOn(bool afterReset) {
     Warning("PowerOn\n");
     enableIdleExit = true;
+    machineHasGone = false;
     const bool resumes = afterReset && Checkpoint_IsSuspendResumeActive();
     // A restart must not lose a running machine to a client that has connected meanwhile. Hot plug
     // restarts it, too.
@@ -286,9 +287,7 @@ void EndRestart() {
     restart = {};
     powerCycleWishes.restarting = false;
     Zorad_EndRestart();
-    if (powerCycleWishes.powerOffAfterwards.exchange(false) && theCurrentVM != nullptr) {
-        QEVRequestPowerOff();
-    }
+    QEVCarryOutAfterRestart();
 }
 
 void ServeUntilVCPUsStop() {
@@ -340,6 +339,7 @@ VMRunState PowerOff() {
     const VMRunState state = vm->runState.exchange(VM_STOPPED);
     vm->restartPending = IsRestart(state);
     DestroyVM();
+    machineHasGone = true;
     const bool skipCleanShutdown = std::exchange(powerCycleWishes.skipCleanShutdown, false);
     if (!IsRestart(state) && !skipCleanShutdown) {
         WriteCleanShutdown(true);
@@ -375,6 +375,7 @@ void QEV_Run() {
         Poll_CallbackRemove(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime);
         qevState.powerOnRequested = false;
         if (!QEV_PowerOn(afterReset)) {
+            machineHasGone = true;  // and the reasons have been read
             Operations_Forget();
             EndRestart();
             AnnouncePoweredOff();

@@ -14,6 +14,7 @@ constexpr char kExecRequests[] = "/vm/#_QEV/qev/execState/req/";
 constexpr char kExecState[] = "qev/execState/val";
 constexpr char kExecNew[] = "qev/execState/new";
 constexpr char kPoweredOn[] = "poweredOn";
+constexpr char kPoweredOff[] = "poweredOff";
 
 struct BusyOp {
     std::string request;  // its absolute path
@@ -113,15 +114,28 @@ VmdbError HandlePoweredOff(VmdbCtx* context) {
     if (requestReset) {
         return VMDB_FALSE;
     }
-    const VmdbError wasOn = Vmdb_TestEqual(context, kExecState, kPoweredOn);
-    VMDB_TRY(wasOn);
-    if (wasOn == VMDB_SUCCESS) {
-        if (const VmdbError error = Vmdb_Set(context, kExecState, "poweredOff"); error < 0) {
+    // Also one that had resumed, and has gone before it could report.
+    const VmdbError wasOff = Vmdb_TestEqual(context, kExecState, kPoweredOff);
+    VMDB_TRY(wasOff);
+    if (wasOff == VMDB_FALSE) {
+        if (const VmdbError error = Vmdb_Set(context, kExecState, kPoweredOff); error < 0) {
             Log("%s failed: %s (%d)\n", "QEVVmdbHandlePoweredOff", Vmdb_GetErrorText(error), error);
         }
     }
     Log("Transitioned qev/execState/val to poweredOff\n");
     return VMDB_SUCCESS;
+}
+
+// Whether a client waits for a machine that goes. That it has just come on, after a restart or
+// late, doesn't answer him.
+bool AwaitsEnd(VmdbCtx* context) {
+    std::string wanted;
+    bool reset = false;
+    bool lockOut = false;
+    return busyOp && busyOp->request.starts_with(kExecRequests) &&
+           Vmdb_Get(context, busyOp->request + "val", &wanted) >= 0 && wanted != kPoweredOn &&
+           Vmdb_GetBool(context, busyOp->request + "param/reset", &reset) >= 0 && !reset &&
+           Vmdb_GetBool(context, busyOp->request + "param/lockOut", &lockOut) >= 0 && !lockOut;
 }
 
 VmdbError EndCurrentExecReq(VmdbCtx* context) {
@@ -173,7 +187,9 @@ std::unique_ptr<VmdbCtx> QEVVmdbBeginBusyOpFromVmdbUpdate(std::span<const VmdbUp
         Vmdb_IsSet(context.get(), *path) != VMDB_SUCCESS ||
         Vmdb_SetCurrentPath(context.get(), *path) < 0) {
         Warning("%s: '%s' isn't a request.\n", __func__, update.path.c_str());
-        if (Vmdb_TestEqual(context.get(), update.path, update.value.value_or("")) == VMDB_SUCCESS) {
+        std::string asked;  // perhaps for another client's by now
+        if (Vmdb_Get(context.get(), update.path, &asked) >= 0 &&
+            VmdbUtil_JoinPath(update.path, asked) == path) {
             (void)Vmdb_Unset(context.get(), update.path);
         }
         return nullptr;
@@ -240,11 +256,6 @@ void QEVVmdb_ChangeStateCallback(int variable, int code) {
         (code != APPSTATE_POWERED_ON && code != APPSTATE_POWERED_OFF)) {
         return;
     }
-    // The virtual CPU may report its start after the power-off has been asked for.
-    if (code == APPSTATE_POWERED_ON && theCurrentVM != nullptr &&
-        theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
-        return;
-    }
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     VmdbError error = VMDB_ERROR;
     if (context != nullptr) {
@@ -255,7 +266,9 @@ void QEVVmdb_ChangeStateCallback(int variable, int code) {
         QEVVmdb_LogFailure(__func__, error);
     } else if (error != VMDB_FALSE) {
         QEVVmdb_SetID(context.get(), QEV_GetVMId());
-        QEVVmdb_EndCurrentExecReq();
+        if (code == APPSTATE_POWERED_OFF || !AwaitsEnd(context.get())) {
+            QEVVmdb_EndCurrentExecReq();
+        }
     }
 }
 

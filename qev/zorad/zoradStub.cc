@@ -147,6 +147,9 @@ void RunQuery(const ZoradRequest& request) {
 
 void VmdbWork(const ZoradRequest& request, const void* argument) {
     const auto& operation = *static_cast<const ZoradOperation*>(argument);
+    if (AwaitsRestart(operation)) {
+        return ZoradRequest_BeginAfterRestart(request);
+    }
     if (operation.query) {
         return RunQuery(request);
     }
@@ -170,6 +173,9 @@ void VmdbWork(const ZoradRequest& request, const void* argument) {
 
 void TransportWork(const ZoradRequest& request, const void* argument) {
     const auto& operation = *static_cast<const ZoradOperation*>(argument);
+    if (AwaitsRestart(operation)) {
+        return ZoradRequest_BeginAfterRestart(request);
+    }
     if (!CheckImplemented(request, operation)) {
         return;
     }

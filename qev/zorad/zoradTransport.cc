@@ -74,9 +74,9 @@ using ClientPtr = std::shared_ptr<ZoradTransportClient>;
 bool initialized = false;
 ZoradFrameFn requestFn = nullptr;
 std::unique_ptr<CnxConnection> listener;
-bool accepting = false;          // else new clients wait in the listener's queue
+bool accepting = false;                       // else new clients wait in the listener's queue
 std::unique_ptr<CnxConnection> lastListener;  // takes nobody any more who hasn't connected before
-std::vector<ClientPtr> clients;  // newest last
+std::vector<ClientPtr> clients;               // newest last
 
 ClientPtr Find(const ZoradTransportClient* client) {
     const auto found = std::ranges::find(clients, client, &ClientPtr::get);
