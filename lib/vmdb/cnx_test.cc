@@ -349,7 +349,7 @@ TEST_F(Publisher, ClosesWithThePeerAndOnRequest) {
 TEST_F(Publisher, TakesAllThatHasBeenSentAndNoMore) {
     const Client client = Connect();
     Ask(client, kHello);
-    const Texts commit = {"TUPLES", "/t", kNL, "1", "0", "str", "1", "sent", kNL, kNL};
+    const Texts commit = {"TUPLES", "/t", kNL, "1", "0", "str/", "1", "sent", kNL, kNL};
     Texts answers;
     for (int i = 0; i < 200; i++) {  // more than one run takes
         Send(client, Message(i == 0 ? commit : kHello));

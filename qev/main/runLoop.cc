@@ -375,11 +375,12 @@ void QEV_Run() {
         Poll_CallbackRemove(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime);
         qevState.powerOnRequested = false;
         if (!QEV_PowerOn(afterReset)) {
+            const bool isCancelled = powerCycleWishes.exit || powerCycleWishes.powerOffAfterwards;
             machineHasGone = true;  // and the reasons have been read
             Operations_Forget();
             EndRestart();
             AnnouncePoweredOff();
-            QEVExit(1);
+            QEVExit(isCancelled ? 0 : 1);
         }
         if (theCurrentVM->runState != VM_NO_START) {
             RunMachine();

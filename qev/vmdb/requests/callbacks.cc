@@ -145,19 +145,37 @@ void QEVVmdbCbPoweredOff(void*, std::span<const VmdbUpdate> updates) {
 }
 
 // While the machine is off, the commands for its devices are refused. All else waits for it.
-VmdbError ServeWithoutMachine(VmdbCtx* context, bool serve) {
+VmdbError RefuseCommands(VmdbCtx* context) {
     for (const CallbackRow& row : kMain) {
         if (std::string_view(row.path).ends_with("/##/op")) {
-            VMDB_TRY(serve
-                         ? Vmdb_RegisterCallback(context, row.path, row.flags, QEVVmdbCbPoweredOff)
-                         : Vmdb_UnregisterCallback(context, row.path, QEVVmdbCbPoweredOff));
+            VMDB_TRY(Vmdb_RegisterCallback(context, row.path, row.flags, QEVVmdbCbPoweredOff));
         }
     }
     return VMDB_SUCCESS;
 }
 
-// A configuration that a client asked for while the machine was off is taken over now: writing the
-// request's path anew makes it a fresh one.
+// Returns the commands that have come while the machine powered on.
+VmdbError StopRefusing(VmdbCtx* context, std::vector<VmdbUpdate>* commands) {
+    for (const CallbackRow& row : kMain) {
+        if (std::string_view(row.path).ends_with("/##/op")) {
+            VMDB_TRY(Vmdb_UnregisterCallback(context, row.path, QEVVmdbCbPoweredOff, commands));
+        }
+    }
+    return VMDB_SUCCESS;
+}
+
+// Writing a command anew makes it a fresh one, which the machine's own callbacks get.
+void RenewCommands(VmdbCtx* context, std::span<const VmdbUpdate> commands) {
+    for (const VmdbUpdate& command : commands) {
+        if (command.action == VmdbAction::Set &&
+            Vmdb_IsSet(context, VmdbUtil_ParentPath(command.path)) == VMDB_SUCCESS) {
+            (void)Vmdb_Set(context, command.path, command.value.value_or(""));
+        }
+    }
+}
+
+// A configuration that a client asked for while the machine was off is taken over now, in the same
+// way.
 void RenewCfgRequest(VmdbCtx* context) {
     std::string request;
     VmdbError error = Vmdb_Get(context, "qev/cfgState/new", &request);
@@ -179,8 +197,10 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
         return true;
     }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
-    QEVVmdb_Require(__func__, ServeWithoutMachine(context, false));
+    std::vector<VmdbUpdate> commands;
+    QEVVmdb_Require(__func__, StopRefusing(context, &commands));
     QEVVmdb_Require(__func__, Register(context, kMain));
+    RenewCommands(context, commands);
     RenewCfgRequest(context);
     return true;
 }
@@ -199,7 +219,7 @@ void QEVVmdbRegisterCallbacksPowerOff(Device*) {
         QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler,
                                                           isCommand ? &commands : nullptr));
     }
-    QEVVmdb_Require(__func__, ServeWithoutMachine(context, true));
+    QEVVmdb_Require(__func__, RefuseCommands(context));
     QEVVmdbCbPoweredOff(nullptr, commands);
     QEVVmdbSettleHotPlug();
 }
@@ -232,7 +252,7 @@ void QEVVmdbRefuseRequests() {
 
 VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) {
     VMDB_TRY(Register(context, kEarly));
-    return ServeWithoutMachine(context, true);
+    return RefuseCommands(context);
 }
 VmdbError QEVVmdbCb_RegisterOBCallbacks(VmdbCtx* context) { return Register(context, kOutOfBand); }
 
