@@ -211,8 +211,11 @@ VmdbError EndReading(VmdbCnx* cnx, int64_t timeoutMs) {
     }
     do {  // one run takes a limited number of sections, and none while an answer is being written
         const std::shared_ptr<VmdbPipe2OnPipe> pipe = cnx->pipe;
-        if (const VmdbError result = pipe == nullptr ? VMDB_PIPE_BROKEN : pipe->WaitSend(timeoutMs);
-            result < 0) {
+        VmdbError result = pipe == nullptr ? VMDB_PIPE_BROKEN : pipe->WaitSend(timeoutMs);
+        if (result >= 0 && pipe->IsReceiving()) {  // the poll loop would read
+            result = pipe->CheckIOCompletion(VmdbPipeDirection::Read);
+        }
+        if (result < 0) {
             VmdbCnxDisconnect(cnx, result);
             return result;
         }
