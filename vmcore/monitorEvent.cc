@@ -2,7 +2,7 @@
 // machine can't do well.
 //
 // All of this runs on the thread of the virtual CPU that it happens to, which is stopped while the
-// user reads.
+// user reads. The main thread goes on, so that the machine can still be powered off.
 #include <atomic>
 #include <string>
 
@@ -21,6 +21,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "vmcore/cpu/cpuid.h"
 #include "vmcore/cpu/vcpuRegisters.h"
 #include "vmcore/dump/monitorPanic.h"
@@ -90,7 +91,7 @@ void HandleHalt(UserCallBlock*) {
         QEVRequestPowerOff();
         return;
     }
-    Msg_Hint(MsgHintType::OkCancel,
+    Msg_Hint(MsgHintType::Ok,  // there is nothing to decide
              "@&!*@*@(msg.monitorevent.halt)The CPU has been disabled by the guest operating "
              "system. Power off or reset the virtual machine.\n");
 }
@@ -111,6 +112,11 @@ void HandleDebugRequest(UserCallBlock* block) {
     }
 }
 USER_CALL(USERCALL_DEBUG_REQUEST, UserCallVMLock::Held, HandleDebugRequest);
+
+MsgHintAnswer AskUser(const MsgList& messages) {
+    const VUIGuestGoesOn mainThreadGoesOn;
+    return Msg_HintMsgList(MsgHintType::OkCancel, messages);
+}
 
 // The virtual CPU is reset when this returns.
 void HandleTripleFault(UserCallBlock* block) {
@@ -155,7 +161,7 @@ void HandleTripleFault(UserCallBlock* block) {
     Msg_AppendFormatted(
         "@&!*@*@(msg.monitorEvent.tripleFaultRestart)Click OK to restart the virtual machine or "
         "Cancel to power off the virtual machine.");
-    if (Msg_HintMsgList(MsgHintType::OkCancel, Msg_TakeList()) == MsgHintAnswer::Cancel) {
+    if (AskUser(Msg_TakeList()) == MsgHintAnswer::Cancel) {
         QEVRequestPowerOff();
     }
 }
@@ -168,17 +174,17 @@ void HandleOverlappingDevices(UserCallBlock*) {
     if (ignored) {
         return;
     }
-    if (Msg_Hint(MsgHintType::OkCancel,
-                 "@&!*@*@(msg.monitorEvent.14552)*** Access to misconfigured virtual devices ***\n"
-                 "Your guest operating system has accessed an I/O range where multiple devices "
-                 "overlap. This can have a variety of unpredictable results including virtual "
-                 "machine failures. Click OK to reset the virtual machine or click Cancel to "
-                 "ignore the error. If you choose to ignore the error, shut down the guest "
-                 "operating system as soon as possible to minimize instability. If the problem "
-                 "persists after you reboot the virtual machine, see the knowledge base article at "
-                 "%s\n",
-                 URL_Get(kMisconfiguredDevicesPage, true).value_or("").c_str()) !=
-        MsgHintAnswer::Ok) {
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.monitorEvent.14552)*** Access to misconfigured virtual devices ***\n"
+        "Your guest operating system has accessed an I/O range where multiple devices overlap. "
+        "This "
+        "can have a variety of unpredictable results including virtual machine failures. Click OK "
+        "to reset the virtual machine or click Cancel to ignore the error. If you choose to ignore "
+        "the error, shut down the guest operating system as soon as possible to minimize "
+        "instability. If the problem persists after you reboot the virtual machine, see the "
+        "knowledge base article at %s\n",
+        URL_Get(kMisconfiguredDevicesPage, true).value_or("").c_str());
+    if (AskUser(Msg_TakeList()) != MsgHintAnswer::Ok) {
         ignored = true;
         return;
     }

@@ -28,3 +28,5 @@ extern const VMMonDeviceOps vmmonDeviceKVM;
 
 // Of the engine that was chosen last.
 bool VMMonDevice_IsSoftware();
+// Its guests stop at breakpoints of the debug registers.
+bool VMMonDevice_HasBreakpoints();

@@ -583,6 +583,10 @@ void* Map(int, size_t bytes, off_t) {
 
 bool VMMonDevice_IsSoftware() { return GetChoice().kind == EngineKind::Software; }
 
+bool VMMonDevice_HasBreakpoints() {
+    return VMMonDevice_IsSoftware() || VMMonEngine_HasKVMBreakpoints();
+}
+
 const VMMonDeviceOps vmmonDeviceKVM = {
     .open = Open,
     .request = Request,

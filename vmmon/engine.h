@@ -51,6 +51,10 @@ bool VMMonEngine_IsKVMAvailable();
 // Only the processor's half of that.
 bool VMMonEngine_HasHardwareVirtualization();
 
+// Whether KVM's guests stop at breakpoints of the debug registers. An emulated host takes the
+// breakpoints, and its guests run past them. Tried with a guest of its own, at the first call.
+bool VMMonEngine_HasKVMBreakpoints();
+
 // `kvm` is a descriptor of /dev/kvm. The engine takes the first real-time signal for its kicks.
 std::unique_ptr<VMMonEngine> VMMonEngine_CreateKVM(Descriptor kvm);
 

@@ -1,11 +1,13 @@
 // The host's KVM as an engine: its descriptors, and the signal that makes it leave guest code.
 #include <cpuid.h>
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstring>
 #include <vector>
 
 #include "vmmon/engine.h"
@@ -109,7 +111,55 @@ class EngineKVM final : public VMMonEngine {
     std::vector<std::unique_ptr<VCPU>> vcpus_;
 };
 
+// Runs two instructions, with a breakpoint at the second. True as well when that can't be tried.
+bool StopsAtBreakpoints() {
+    constexpr uint8_t kCode[] = {0x90, 0xF4};  // nop, hlt
+    constexpr size_t kMemoryBytes = 0x1000;
+    constexpr uint64_t kStart = 0x100;
+    constexpr uint64_t kTSSAddress = 0xFEFFD000;  // Intel's processors need three pages
+    constexpr uint64_t kFirstForAll = 0x402;      // DR7
+    constexpr uint64_t kAlwaysSet = 0x2;          // in RFLAGS
+    EngineKVM engine(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)));
+    const VMMonUnit machine = {&engine, kVMMonMachineUnit}, vcpu = {&engine, 0};
+    void* const memory =
+        mmap(nullptr, kMemoryBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) {
+        return true;
+    }
+    memcpy(static_cast<uint8_t*>(memory) + kStart, kCode, sizeof kCode);
+    kvm_userspace_memory_region region = {};
+    region.memory_size = kMemoryBytes;
+    region.userspace_addr = reinterpret_cast<uintptr_t>(memory);
+    kvm_regs registers = {};
+    registers.rip = kStart;
+    registers.rflags = kAlwaysSet;
+    kvm_sregs system = {};
+    kvm_guest_debug debug = {};
+    debug.control = KVM_GUESTDBG_ENABLE | KVM_GUESTDBG_USE_HW_BP;
+    debug.arch.debugreg[0] = kStart + 1;
+    debug.arch.debugreg[7] = kFirstForAll;
+    const auto setSystem = [&] {
+        system.cs.base = system.cs.selector = 0;
+        return vcpu.Request(KVM_SET_SREGS, &system) == 0;
+    };
+    const bool isRun = VMMonUnit{&engine, kVMMonHostUnit}.Request(KVM_CREATE_VM) == 0 &&
+                       machine.RequestValue(KVM_SET_TSS_ADDR, kTSSAddress) == 0 &&
+                       machine.Request(KVM_SET_USER_MEMORY_REGION, &region) == 0 &&
+                       machine.Request(KVM_CREATE_VCPU) == 0 &&
+                       vcpu.Request(KVM_GET_SREGS, &system) == 0 && setSystem() &&
+                       vcpu.Request(KVM_SET_REGS, &registers) == 0 &&
+                       vcpu.Request(KVM_SET_GUEST_DEBUG, &debug) == 0 && vcpu.Request(KVM_RUN) == 0;
+    const bool hasRunPast = isRun && engine.RunRecord(0)->exit_reason == KVM_EXIT_HLT;
+    munmap(memory, kMemoryBytes);
+    return !hasRunPast;
+}
+
 }  // namespace
+
+bool VMMonEngine_HasKVMBreakpoints() {
+    static const bool has = StopsAtBreakpoints();
+    return has;
+}
 
 bool VMMonEngine_HasHardwareVirtualization() {
     constexpr uint32_t kFeatures = 1, kVMX = 1u << 5;                   // in ECX

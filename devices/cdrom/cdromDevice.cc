@@ -261,7 +261,15 @@ struct Backing {
     CDROMVerification verification = CDROMVerification::None;
 };
 
-std::optional<Backing> ChooseBacking(const std::string& device) {
+// May ask the user, while the guest goes on.
+std::optional<std::string> FindHostDevice(const DiskHandle* disk) {
+    const DiskLockPause diskLockPause(disk->lock);
+    const DiskLockPause controllerLockPause(disk->controllerLock);
+    return QEVVmdb_GetAutodetectHostDevice(disk->name);
+}
+
+std::optional<Backing> ChooseBacking(const DiskHandle* disk) {
+    const std::string& device = disk->name;
     const char* const name = device.c_str();
     if (const std::optional<ToolInstallImage> image = ToolInstall_GetImagePathForDevice(device)) {
         return Backing{image->name, image->isURL ? CDROMKind::ImageURL : CDROMKind::Image,
@@ -290,7 +298,7 @@ std::optional<Backing> ChooseBacking(const std::string& device) {
     if (!ConfigDB_GetBool(false, "%s.autodetect", name)) {
         return Backing{fileName, kind};
     }
-    const std::optional<std::string> found = QEVVmdb_GetAutodetectHostDevice(device);
+    const std::optional<std::string> found = FindHostDevice(disk);
     if (!found) {
         return {};
     }
@@ -298,8 +306,10 @@ std::optional<Backing> ChooseBacking(const std::string& device) {
     return Backing{*found, kind};
 }
 
-DeviceConnectResult Connect(const std::string& device, CDROMDevice* drive) {
-    const std::optional<Backing> backing = ChooseBacking(device);
+DeviceConnectResult Connect(DiskHandle* disk) {
+    CDROMDevice* const drive = disk->cdrom;
+    const std::string& device = disk->name;
+    const std::optional<Backing> backing = ChooseBacking(disk);
     if (!backing) {
         return DEVICE_CONNECT_BLOCKED;
     }
@@ -332,10 +342,8 @@ bool MayBreakLock(const DiskHandle* disk) {
     const bool cautious =
         ConfigDB_GetBool(true, "cdrom.showIsoLockWarning") && !ToolInstall_IsActive(disk->name);
     // The guest needs them, and can use the disc or eject it while the user thinks.
-    const DiskLockPause deviceLockPause(Device_GetDefaultLock());
     const DiskLockPause diskLockPause(disk->lock);
     const DiskLockPause controllerLockPause(disk->controllerLock);
-    const DiskLockPause vmLockPause(VM_GetLock());  // the last, and so the first to be taken again
     const VUIGuestGoesOn guestGoesOn;
     return MsgQuestion(Msg_YesNoButtons, cautious ? kNo : kYes,
                        "@&!*@*@(msg.cdromdisconnect.locked)The guest operating system has locked "
@@ -427,7 +435,7 @@ DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk) {
         Log("CDROM: Asked to connect CDROM while already connected!\n");
         return DEVICE_CONNECT_DONE;
     }
-    const DeviceConnectResult result = Connect(disk->name, drive);
+    const DeviceConnectResult result = Connect(disk);
     if (result != DEVICE_CONNECT_DONE) {
         LoseMedium(drive);
     } else if (drive->guestLocked) {  // before it was suspended

@@ -333,24 +333,6 @@ void Disk_SetConnectionStatus(const std::string& name, bool connect, DeviceConne
 
 DiskKeys::DiskKeys() : ring_(ConfigDB_GetAllKeysRing()) {}
 
-DiskLockPause::DiskLockPause(MXUserRecLock* lock) : lock_(lock) {
-    while (lock_ != nullptr && MXUser_IsCurThreadHoldingRecLock(lock_)) {
-        MXUser_ReleaseRecLock(lock_);
-        holds_++;
-    }
-}
-
-DiskLockPause::~DiskLockPause() {
-    MXUserRecLock* const vmLock = VM_GetLock();
-    for (; holds_ > 0; holds_--) {
-        if (vmLock != nullptr && MXUser_IsCurThreadHoldingRecLock(vmLock)) {
-            Device_LockWithVMLockHeld(lock_);
-        } else {
-            MXUser_AcquireRecLock(lock_);
-        }
-    }
-}
-
 void DiskTakeMessages(MsgList* messages) {
     MsgList pending = Msg_TakeList();
     pending.messages.reverse();

@@ -25,6 +25,7 @@
 #include "lib/uuid/uuid.h"
 #include "qev/calls/disk.h"
 #include "qev/main/device/device.h"
+#include "qev/main/device/lockPause.h"
 
 class SCSIDevice;
 struct CDROMDevice;
@@ -317,19 +318,8 @@ enum class DiskFlushPurpose {
 };
 void Disk_Flush(DiskHandle* disk, DiskFlushPurpose purpose, DiskFlushDoneFn done, void* data);
 
-// Gives up all of the calling thread's holds on a lock, which may be null, for a scope: around
-// waits for completions, which may need it.
-class DiskLockPause {
-  public:
-    explicit DiskLockPause(MXUserRecLock* lock);
-    ~DiskLockPause();
-    DiskLockPause(const DiskLockPause&) = delete;
-    DiskLockPause& operator=(const DiskLockPause&) = delete;
-
-  private:
-    MXUserRecLock* const lock_;
-    uint32_t holds_ = 0;
-};
+// Around waits for completions, which may need the lock.
+using DiskLockPause = DeviceLockPause;
 
 // The guest is about to write a disk with firstWritePending: gives it a new content id. Logged
 // behind `logPrefix`; a failure is only logged.

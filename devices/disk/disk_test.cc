@@ -18,6 +18,7 @@
 #include "lib/snapshot/snapshot.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
+#include "qev/main/vui.h"
 
 static std::map<std::string, GuestRpcHandler> guestCommands;
 void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char* command,
@@ -288,9 +289,10 @@ TEST_F(Disks, TellAFlushOfWhatWasLostWithAWriteThroughTheCache) {
 // The host fails that many transfers, and the user has the same answer to every question.
 int failuresLeft, questions;
 unsigned answer;
+bool isPowerOffsAnswer;
 
 TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
-    constexpr unsigned kRetry = 0, kContinue = 2;
+    constexpr unsigned kRetry = 0, kCancel = 1, kContinue = 2;
     static AIOMgrInterface flaky = gSimpleAIOMgrInterface;
     flaky.name = "Flaky";
     flaky.init = [] { return true; };
@@ -306,30 +308,30 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
     ASSERT_TRUE(AIOMgr_AddMgr(&flaky));
     ASSERT_TRUE(PowerOnModule("QEVAIOManager"));
     std::ofstream(Path("file")) << "data";
-    AIOHandle* file;
-    ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_READ, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
-              AIOMGR_SUCCESS);
-
     const struct {
         int failures;
         unsigned answer;
         int questions;
         bool succeeds;
     } cases[] = {
-        {5, kContinue, 0, true},
-        {6, kContinue, 1, false},
-        {7, kRetry, 2, true},
-        {1000, kRetry, 10, false},  // no person answers that fast
+        {5, kContinue, 0, true},   {6, kContinue, 1, false},
+        {7, kRetry, 2, true},      {1000, kRetry, 10, false},  // no person answers that fast
+        {1000, kCancel, 1, false},
     };
+    isPowerOffsAnswer = true;  // a person's would end the process
     for (const auto& c : cases) {
+        AIOHandle* file;
+        ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_READ, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
+                  AIOMGR_SUCCESS);
         char data[4];
         const iovec entry = {data, sizeof data};
         std::tie(failuresLeft, answer, questions) = std::tuple(c.failures, c.answer, 0);
         const AIOMgrError error = AIOMgr_Queue(file, {{&entry, 1}, false, 0, sizeof data});
         EXPECT_EQ(error == AIOMGR_SUCCESS, c.succeeds) << c.failures;
         EXPECT_EQ(questions, c.questions) << c.failures;
+        EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
     }
-    EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
+    isPowerOffsAnswer = false;
     PowerOffModule("QEVAIOManager");
     AIOMgr_DelMgr(&flaky);
 }
@@ -592,3 +594,5 @@ TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
 }
 
 }  // namespace
+
+bool VUI_IsEndingForPowerOff() { return isPowerOffsAnswer; }

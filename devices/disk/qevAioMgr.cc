@@ -29,6 +29,7 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "vmcore/monitorLoop.h"
 
 namespace {
@@ -406,6 +407,9 @@ Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
     while (request->automaticAnswers < kMaxAutomaticAnswers) {
         const uint64_t askedUs = NowUs();
         const unsigned answer = Ask(path, request->io, error, freeBytes);
+        if (answer == kCancel && VUI_IsEndingForPowerOff()) {
+            break;  // the machine can still close its disks
+        }
         if (answer == kCancel) {
             Abandon(path);
         }

@@ -17,6 +17,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "vmcore/cpu/cpuid.h"
 #include "vmcore/cpu/vcpuRegisters.h"
 #include "vmcore/memory/physMemHandle.h"
@@ -124,16 +125,22 @@ uint32_t ReportNoOS(void*) {
     return KeepEAX();
 }
 
-uint32_t AskAboutDarwinMulticore(void*) {
+// The guest waits for the answer, but the main thread doesn't.
+bool GoesOnWithManyCores() {
     static constexpr const char* kButtons[] = {"@&!*@*@(button.continue)Continue",
                                                "@&!*@*@(button.powerOff)Power Off", nullptr};
     constexpr unsigned kPowerOff = 1;
-    if (GuestOS_IsDarwin(GuestOS_GetId()) &&
-        MsgQuestion(kButtons, kPowerOff,
-                    "@&!*@*@(msg.bug328986)Your Mac OS guest might run unreliably with more than "
-                    "one virtual core. Zorvan recommends that you power off the virtual machine "
-                    "and set its number of virtual cores to one before powering it on again. If "
-                    "you continue, your guest might panic and you might lose data.") == kPowerOff) {
+    const VUIGuestGoesOn mainThreadGoesOn;
+    return MsgQuestion(
+               kButtons, kPowerOff,
+               "@&!*@*@(msg.bug328986)Your Mac OS guest might run unreliably with more than one "
+               "virtual core. Zorvan recommends that you power off the virtual machine and set its "
+               "number of virtual cores to one before powering it on again. If you continue, your "
+               "guest might panic and you might lose data.") != kPowerOff;
+}
+
+uint32_t AskAboutDarwinMulticore(void*) {
+    if (GuestOS_IsDarwin(GuestOS_GetId()) && !GoesOnWithManyCores()) {
         QEVRequestPowerOff();
     }
     return kBackdoorUnavailable;

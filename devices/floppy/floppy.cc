@@ -23,6 +23,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
+#include "qev/main/vui.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/ports/ioSpace.h"
 #include "zorad/modules/Floppy.h"
@@ -66,15 +67,21 @@ ConnectionStatus ReportMisconfigured(const std::string& path) {
     return STATUS_MISCONFIGURED;
 }
 
+bool AskForDevicePath(int number, const std::string& path, const std::string& device) {
+    constexpr unsigned kYes = 0;
+    const VUIGuestGoesOn guestGoesOn;
+    return MsgQuestion(
+               Msg_YesNoButtons, kYes,
+               "@&!*@*@(msg.floppy.changeName)The path to floppy drive %d (\"%s\") might be "
+               "incorrect. Would you like to change it to \"%s\"?",
+               number, path.c_str(), device.c_str()) == kYes;
+}
+
 // Machines from other systems name drives by letters.
 void OfferDevicePath(int number, std::string* path) {
-    constexpr unsigned kYes = 0;
     const std::string device = FloppyLib_DriveDevicePath(number);
     if ((StrUtil_EqualsNoCase(*path, "A:") || StrUtil_EqualsNoCase(*path, "B:")) &&
-        MsgQuestion(Msg_YesNoButtons, kYes,
-                    "@&!*@*@(msg.floppy.changeName)The path to floppy drive %d (\"%s\") might be "
-                    "incorrect. Would you like to change it to \"%s\"?",
-                    number, path->c_str(), device.c_str()) == kYes) {
+        AskForDevicePath(number, *path, device)) {
         *path = device;
         ConfigDB_SetString(device.c_str(), "floppy%d.fileName", number);
         ConfigDB_WriteConfig();
@@ -108,6 +115,7 @@ ConnectionStatus InsertMedium(FloppyLibDrive* medium, int number) {
     }
     if (type == "device") {
         OfferDevicePath(number, &*path);
+        Floppy_WaitForTransfer(theFloppy);  // the guest may have begun one while the user thought
     }
     if (type != "file" && type != "device") {
         Msg_AppendFormatted(

@@ -1,7 +1,9 @@
 #include "devices/serial/rawTerminal.h"
 
 #include <fcntl.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -50,24 +52,28 @@ bool HasModesOf(const termios& a, const termios& b) {
 
 // ---- Messages on the terminal ------------------------------------------------------------------
 
-int numLoans = 0;      // guarded by terminalsLock
-MsgCallbacks console;  // what really shows the messages
+int numLoans = 0;                 // guarded by terminalsLock
+std::atomic<int> numAnswers = 0;  // that the person is about to type
+MsgCallbacks console;             // what really shows the messages
 
 template <typename Function>
 void ForEachTerminal(const Function& function) {
     for (const auto& place : terminals) {
-        if (const RawTerminal* const terminal = place) {
+        if (const RawTerminal* const terminal = place;
+            terminal != nullptr && terminal->ShowsMessages()) {
             function(*terminal);
         }
     }
 }
 
-// What was typed for the guest answers no question.
+// What was typed for the guest answers no question, and what answers one isn't for the guest, which
+// may go on meanwhile.
 class TerminalLoan {
   public:
-    explicit TerminalLoan(bool forAnswer) {
+    explicit TerminalLoan(bool forAnswer) : forAnswer_(forAnswer) {
         const std::lock_guard lock(terminalsLock);
         numLoans++;
+        numAnswers += forAnswer ? 1 : 0;
         ForEachTerminal([&](const RawTerminal& terminal) {
             if (forAnswer) {
                 terminal.DropInput();
@@ -77,10 +83,16 @@ class TerminalLoan {
     }
     ~TerminalLoan() {
         const std::lock_guard lock(terminalsLock);
+        numAnswers -= forAnswer_ ? 1 : 0;
         if (--numLoans == 0) {
             ForEachTerminal([](const RawTerminal& terminal) { terminal.MakeRawAgain(); });
         }
     }
+    TerminalLoan(const TerminalLoan&) = delete;
+    TerminalLoan& operator=(const TerminalLoan&) = delete;
+
+  private:
+    const bool forAnswer_;
 };
 
 template <auto kCallback, bool kForAnswer, typename... Arguments>
@@ -98,13 +110,17 @@ void Wrap(MsgCallbacks* callbacks) {
     }
 }
 
-// There is nothing to wrap where management clients have taken the place of the terminal.
 void LendTerminalsToMessages() {
     MsgCallbacks callbacks = Msg_GetCallbacks();
+    if (callbacks.post == nullptr) {
+        return;  // management clients have taken the place of the terminal
+    }
     Wrap<&MsgCallbacks::post, false>(&callbacks);
     Wrap<&MsgCallbacks::question, true>(&callbacks);
     Wrap<&MsgCallbacks::progress, false>(&callbacks);
     Wrap<&MsgCallbacks::hint, true>(&callbacks);
+    Wrap<&MsgCallbacks::questionList, true>(&callbacks);
+    Wrap<&MsgCallbacks::hintList, true>(&callbacks);
     Msg_SetCallbacks(callbacks);
 }
 
@@ -144,6 +160,22 @@ RawTerminal::~RawTerminal() {
         }
     }
 }
+
+// One can be open under several names, such as /dev/tty.
+bool RawTerminal::IsSameAs(int fd) const {
+    const auto number = [](int terminal) {
+        unsigned device = 0;
+        return ioctl(terminal, TIOCGDEV, &device) == 0 ? device : 0;
+    };
+    const unsigned mine = number(fd_);
+    return mine != 0 && number(fd) == mine;
+}
+
+bool RawTerminal::ShowsMessages() const {
+    return IsSameAs(STDIN_FILENO) || IsSameAs(STDOUT_FILENO) || IsSameAs(STDERR_FILENO);
+}
+
+bool RawTerminal::IsAsking() const { return numAnswers > 0 && IsSameAs(STDIN_FILENO); }
 
 void RawTerminal::Restore() const {
     const SignalsBlocked blocked;

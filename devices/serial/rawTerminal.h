@@ -29,11 +29,16 @@ class RawTerminal {
     // Restores the settings for good: what was typed for the guest and not read yet would become a
     // command to the user's shell. Safe in signal handlers.
     void GiveBack() const;
+    // Messages of the process appear on it.
+    bool ShowsMessages() const;
+    // The next line that is typed answers one of them, and isn't to be read by anybody else.
+    bool IsAsking() const;
     // Forgets what was typed and not read yet.
     void DropInput() const;
 
   private:
     explicit RawTerminal(int fd) : fd_(fd) {}
+    bool IsSameAs(int fd) const;
     bool StartGuardian();
     [[noreturn]] void Guard(int lifeline) const;
 

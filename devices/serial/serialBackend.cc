@@ -341,7 +341,8 @@ void SerialBackend::WantInput(bool wanted) {
 }
 
 size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
-    if ((!hasInput_ && !earlierPeer_) || buffer.empty()) {
+    if ((!hasInput_ && !earlierPeer_) || buffer.empty() ||
+        (terminal_ != nullptr && terminal_->IsAsking())) {
         return 0;
     }
     const ssize_t length = read(InputPeer().Get(), buffer.data(), buffer.size());

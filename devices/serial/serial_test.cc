@@ -400,20 +400,33 @@ TEST_F(Serial, LocksALineOfTheHost) {
 
 const Terminal* asked;
 
+const RawTerminal* ofGuest;
+
 TEST(RawTerminal, IsThePersonsDuringAQuestion) {
     const Terminal terminal;
+    const Terminal line;  // on which no messages appear
     asked = &terminal;
-    Msg_SetCallbacks({.question = [](auto, unsigned, const char*, const std::string&) {
+    const Descriptor before(dup(STDIN_FILENO));
+    dup2(terminal.device.Get(), STDIN_FILENO);
+    MsgCallbacks callbacks = {.post = [](MsgSeverity, const char*, const std::string&) {}};
+    callbacks.questionList = [](const char* const*, unsigned, const MsgList&) {
         EXPECT_FALSE(asked->IsRaw());
+        EXPECT_TRUE(ofGuest->IsAsking());  // so the guest doesn't read the answer
         WriteTo(asked->person, "0\r");
         char answer[10];
         EXPECT_EQ(read(asked->device.Get(), answer, sizeof answer), 2);
         return answer[0] == '0' ? 0u : 1u;
-    }});
+    };
+    Msg_SetCallbacks(callbacks);
     const auto raw = RawTerminal::Create(terminal.device.Get());
+    const auto rawLine = RawTerminal::Create(line.device.Get());
+    ofGuest = raw.get();
+    EXPECT_FALSE(rawLine->ShowsMessages());
     WriteTo(terminal.person, "1\r");  // for the guest
     EXPECT_EQ(MsgQuestion(Msg_YesNoButtons, 1, "@&!*@*@(msg.test)Go on?"), 0u);
     EXPECT_TRUE(terminal.IsRaw());
+    EXPECT_FALSE(raw->IsAsking());
+    dup2(before.Get(), STDIN_FILENO);
 }
 
 TEST(RawTerminal, IsRestoredAfterTheProcessIsKilled) {

@@ -397,9 +397,10 @@ struct SVGAShared {
     SVGADisplay displays[kSVGAMaxDisplays];
     uint16_t channel;
     uint8_t reserved1910[2];
-    uint32_t traceIntervalUs;      // between two looks at what the guest has written
-    std::atomic<uint8_t> watched;  // someone wants to see it
-    uint8_t reserved1917[3];
+    uint32_t traceIntervalUs;          // between two looks at what the guest has written
+    std::atomic<uint8_t> watched;      // someone wants to see it
+    std::atomic<uint8_t> hasNewInput;  // the guest will soon draw what the user is waiting for
+    uint8_t reserved1918[2];
     std::atomic<uint32_t> tracedBytes;  // of the frame buffer, from its start
     uint8_t forceTraces;                // even though the FIFO is on
     uint8_t ignoreVGAPalette;

@@ -422,6 +422,12 @@ void SVGA_SkipFrame() {
     }
 }
 
+void SVGA_NoteInput() {
+    if (SVGAShared* const svga = svgaUser.shared; svga != nullptr) {
+        svga->hasNewInput = 1;
+    }
+}
+
 void SVGA_BeforeRendererChange() {
     if (svgaUser.shared != nullptr) {
         const SVGAUserLockScope lock;

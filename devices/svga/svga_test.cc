@@ -236,6 +236,23 @@ TEST_F(SVGA, LooksSeldomAtAStillPicture) {
     EXPECT_TRUE(written.IsEmpty());
 }
 
+// A program may think before it draws what the user has asked for.
+TEST_F(SVGA, LooksOftenBehindInput) {
+    SetMode(640, 480, 32);
+    RunFrame();
+    const auto waitQuietly = [](int intervals) {
+        for (int i = 0; i < intervals; i++) {
+            PassTime(kTraceIntervalNs);
+        }
+    };
+    waitQuietly(20);
+    SVGA_NoteInput();
+    waitQuietly(60);
+    Draw(0, 1, 1);
+    PassTime(kTraceIntervalNs);
+    EXPECT_TRUE(written.IsEmpty());
+}
+
 // ---- Guest memory regions ----------------------------------------------------------------------
 
 constexpr uint32_t kChain = 0x20;  // pages of descriptors

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "lib/file/file.h"
+#include "lib/hgfsServer/hgfsMounts.h"
 #include "lib/hgfsServer/hgfsName.h"
 #include "lib/unicode/unicode.h"
 
@@ -37,32 +38,6 @@ bool IsRemote(int directory) {
     struct statfs volume;
     return fstatfs(directory, &volume) != 0 || volume.f_type == FUSE_SUPER_MAGIC ||
            File_IsRemote("/proc/self/fd/" + std::to_string(directory));
-}
-
-// The mount point on the way to `path` of a file system like these, unless that is `device`. The
-// kernel's list tells it without asking them. Empty if there is none.
-std::string FindRemoteMount(const std::string& path, dev_t device) {
-    constexpr std::string_view remoteTypes[] = {"nfs", "cifs", "smb", "fuse", "9p", "ceph", "afs"};
-    std::string found;
-    std::ifstream mounts("/proc/self/mountinfo");
-    for (std::string line; std::getline(mounts, line);) {
-        // Number, parent, device, root, mount point, options…, "-", type, source
-        unsigned major = 0;
-        unsigned minor = 0;
-        char point[PATH_MAX];
-        const size_t end = line.find(" - ");
-        if (end == std::string::npos ||
-            sscanf(line.c_str(), "%*u %*u %u:%u %*s %4095s", &major, &minor, point) != 3) {
-            continue;
-        }
-        const std::string_view type = std::string_view(line).substr(end + 3);
-        if (makedev(major, minor) != device && (path + "/").starts_with(point + "/"s) &&
-            (found.empty() || strlen(point) < found.size()) &&
-            std::ranges::any_of(remoteTypes, [&](auto each) { return type.starts_with(each); })) {
-            found = point;
-        }
-    }
-    return found;
 }
 
 bool IsSameIgnoringCase(const std::string& a, const std::string& b) {
@@ -117,16 +92,20 @@ int ErrorOfRefusedMove(int directory, const std::string& name) {
     return HasLink(directory, name, LinkKind::ToDirectory) ? EACCES : EXDEV;
 }
 
+Descriptor OpenParent(int directory) {
+    return Descriptor(openat(directory, "..", DIRECTORY_FLAGS));
+}
+
 // Calls `visit` for a directory and those above it until it returns true. 0 or an errno value.
 template <typename Visit>
-int WalkUp(int directory, const Visit& visit) {
+int WalkUp(int directory, Descriptor (*openAbove)(int directory), const Visit& visit) {
     Descriptor above;
     HgfsFileId id = GetId(directory, "");
     for (HgfsFileId below; id != below;) {
         if (visit(id)) {
             return 0;
         }
-        above = Descriptor(openat(above ? above.Get() : directory, "..", DIRECTORY_FLAGS));
+        above = openAbove(above ? above.Get() : directory);
         below = std::exchange(id, above ? GetId(above.Get(), "") : HgfsFileId{});
         if (id == HgfsFileId{}) {
             return EIO;
@@ -213,6 +192,7 @@ void HgfsRoots::KeepOnly(const std::vector<std::string>& paths) {
 
 std::vector<HgfsRoots::Folder> HgfsRoots::GetFolders(int directory) const {
     const dev_t device = GetId(directory, "").device;
+    std::optional<std::vector<HgfsMount>> mounts;
     std::vector<Folder> folders;
     for (const std::string& name : shares_->Names()) {
         std::optional<HgfsShare> share = shares_->Find(name);
@@ -223,12 +203,17 @@ std::vector<HgfsRoots::Folder> HgfsRoots::GetFolders(int directory) const {
         std::shared_ptr<const Root> root = Find(path);
         if (root == nullptr || !root->isRemote || root->id.device == device) {
             auto now = std::make_shared<Root>();
-            const std::string mount = root == nullptr ? FindRemoteMount(path, device) : "";
-            if (mount.empty()) {
+            const HgfsMount* mount = nullptr;
+            if (root == nullptr) {
+                mounts = mounts ? std::move(mounts) : HgfsMounts_Read();
+                mount = HgfsMounts_FindRemote(*mounts, path, device);
+            }
+            if (mount == nullptr) {
                 (void)Load(path, now.get());  // its way counts as far as there is one
-            } else if (const size_t slash = mount.rfind('/');
-                       Load(mount.substr(0, slash + 1), now.get()) == 0) {
-                now->way.push_back({std::exchange(now->id, {}), mount.substr(slash + 1), {}});
+            } else if (const size_t slash = mount->point.rfind('/');
+                       Load(mount->point.substr(0, slash + 1), now.get()) == 0) {
+                now->way.push_back(
+                    {std::exchange(now->id, {}), mount->point.substr(slash + 1), {}});
             }
             root = std::move(now);
         }
@@ -255,11 +240,30 @@ int HgfsRoots::CheckWay(const std::vector<Folder>& folders, int directory,
     return leads ? EACCES : 0;
 }
 
-int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool* isFree) {
-    // Where no share follows links, they harm nobody.
-    *isFree = std::ranges::none_of(folders, [](const Folder& folder) {
+// Where no share follows links, they harm nobody.
+bool HgfsRoots::DoesAnyFollow(const std::vector<Folder>& folders) {
+    return std::ranges::any_of(folders, [](const Folder& folder) {
         return (folder.share.options & HGFS_SHARE_FOLLOW_SYMLINKS) != 0;
     });
+}
+
+// Whether a guest would move a directory that the host has mounted somewhere else too, or one
+// around it. Nobody could tell meanwhile what holds that.
+int HgfsRoots::CheckSources(int directory, const std::string& name) {
+    const HgfsFileId parent = GetId(directory, "");
+    const HgfsFileId file = GetId(directory, name);
+    for (const std::string& path :
+         HgfsMounts_FindSources(HgfsMounts_Read(), GetId(directory, "").device)) {
+        Root source;
+        if (Load(path, &source) == 0 && source.LeadsBy(parent, name, file)) {
+            return EACCES;
+        }
+    }
+    return 0;
+}
+
+int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool* isFree) {
+    *isFree = !DoesAnyFollow(folders);
     if (*isFree) {
         return 0;
     }
@@ -270,7 +274,7 @@ int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool*
         });
     };
     int error = 0;
-    const int ownError = WalkUp(directory, [&](HgfsFileId id) {
+    const int ownError = WalkUp(directory, HgfsMounts_OpenAbove, [&](HgfsFileId id) {
         if (isFollowing(id)) {
             return true;
         }
@@ -280,7 +284,7 @@ int HgfsRoots::FindFree(const std::vector<Folder>& folders, int directory, bool*
             }
             // The share can lie elsewhere: the host may have mounted the directory twice.
             bool isBelow = false;
-            error = WalkUp(folder.root->directory->Get(),
+            error = WalkUp(folder.root->directory->Get(), OpenParent,
                            [&](HgfsFileId above) { return isBelow = isFollowing(above); });
             *isFree = error == 0 && !isBelow;
             if (*isFree || error != 0) {
@@ -305,6 +309,7 @@ int HgfsRoots::Move(int fromDirectory, const std::string& from, int toDirectory,
     const std::vector<Folder> folders = GetFolders(fromDirectory);
     int error = CheckWay(folders, fromDirectory, from);
     error = error != 0 ? error : CheckWay(folders, toDirectory, to);
+    error = error != 0 || !DoesAnyFollow(folders) ? error : CheckSources(fromDirectory, from);
     bool fromFree = false;
     bool toFree = false;
     error = error != 0 ? error : FindFree(folders, fromDirectory, &fromFree);

@@ -7,7 +7,8 @@
 //  - A guest makes links only in a "free" directory: one in a writable share that doesn't follow
 //    links, and in none that does. Nothing moves between free directories and others.
 //  - Where a share follows links, those in free directories aren't followed.
-//  - What leads to a share, directories and links, isn't moved or replaced by a guest.
+//  - What leads to a share, directories and links, isn't moved or replaced by a guest. Nor is what
+//    the host has mounted in a second place (hgfsMounts.h).
 //
 // So a directory is free or not whatever the guest does meanwhile, and a check that was right when
 // a request began is right when it ends.
@@ -87,6 +88,8 @@ class HgfsRoots {
     // For a request in `directory`.
     std::vector<Folder> GetFolders(int directory) const;
     static int CheckWay(const std::vector<Folder>& folders, int directory, const std::string& name);
+    static int CheckSources(int directory, const std::string& name);
+    static bool DoesAnyFollow(const std::vector<Folder>& folders);
     static int FindFree(const std::vector<Folder>& folders, int directory, bool* isFree);
 
     const HgfsShareSource* const shares_;

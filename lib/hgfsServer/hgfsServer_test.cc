@@ -296,6 +296,38 @@ TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowedByAnotherMount) {
     EXPECT_EQ(umount2(Host("pub").c_str(), MNT_DETACH), 0);
 }
 
+// The host shows a part of one share in the other, which the way up from there doesn't lead
+// through.
+TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowedBelowAMount) {
+    fs::create_directories(Host("pub/a/sub"));
+    fs::create_directories(Host("home/own/deep"));
+    fs::create_directories(Host("home/shown"));
+    fs::create_directories(Host("pub/shown here"));
+    fs::create_directory_symlink(Host("public"), Host("home/own/host"));
+    const std::vector<std::pair<std::string, std::string>> mounts = {
+        {"pub/a/sub", "home/shown"}, {"home/own/deep", "pub/shown here"}};
+    for (const auto& [from, to] : mounts) {
+        if (mount(Host(from).c_str(), Host(to).c_str(), nullptr, MS_BIND, nullptr) != 0) {
+            GTEST_SKIP() << "This user can't mount a directory.";
+        }
+    }
+    shares.Add({"home", Host("home"), true, true, HGFS_SHARE_FOLLOW_SYMLINKS});
+    const auto open = [&](const std::string& name) {
+        return Open(name, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING).status;
+    };
+
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0a\0sub\0link"s, Host("public")).status, 0u);
+    EXPECT_EQ(open("home\0shown\0link\0secret"s), HGFS_STATUS_ACCESS_DENIED);
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0shown here\0link"s, Host("public")).status,
+              HGFS_STATUS_ACCESS_DENIED);
+    EXPECT_EQ(open("home\0own\0host\0secret"s), 0u);
+    // Else a second request could be asking where the directory is.
+    EXPECT_EQ(TwoNames(HGFS_OP_RENAME_V3, "pub\0a"s, "pub\0b"s).status, HGFS_STATUS_ACCESS_DENIED);
+    for (const auto& [from, to] : mounts) {
+        EXPECT_EQ(umount2(Host(to).c_str(), MNT_DETACH), 0);
+    }
+}
+
 // While a directory and a link to the outside change places, nothing is written outside.
 TEST_F(HgfsServerTest, ALinkPutInMeanwhileIsNotFollowed) {
     fs::create_directory(Host("pub/dir"));

@@ -62,15 +62,32 @@ VmdbError ReadRow(VmdbVmCfgTransfer* transfer, const std::string& path, const st
 
 // ---- From the tree into the configuration ----------------------------------------------------
 
+// Whether a key that differs is to be set, or removed. Notes it instead in a rehearsal.
+const std::string kRemoved(1, '\0');
+bool MaySet(VmdbVmCfgTransfer* transfer, const std::string& key, const std::string& text) {
+    if (transfer->rehearsed != nullptr) {
+        transfer->rehearsed->insert_or_assign(key, text);
+        return false;
+    }
+    if (transfer->unchanged != nullptr) {
+        const auto found = transfer->unchanged->find(key);
+        if (found != transfer->unchanged->end() && found->second == text) {
+            return false;
+        }
+    }
+    transfer->changed = true;
+    return true;
+}
+
 void WriteText(VmdbVmCfgTransfer* transfer, const std::string& key, const char* defaultValue,
                const std::string& value, CfgSection section) {
     // The program's own default of a key may be another one. That it isn't in the tree is no
     // change.
     const bool isLeftOut =
         value == (defaultValue == nullptr ? "" : defaultValue) && transfer->view->NotSet(key);
-    if (!isLeftOut && transfer->view->GetString(defaultValue, key, section).value_or("") != value) {
+    if (!isLeftOut && transfer->view->GetString(defaultValue, key, section).value_or("") != value &&
+        MaySet(transfer, key, value)) {
         transfer->view->SetString(value.c_str(), key, section);
-        transfer->changed = true;
     }
 }
 
@@ -122,9 +139,9 @@ VmdbError WriteRow(VmdbVmCfgTransfer* transfer, const std::string& path, const s
         case Int64: {
             int64_t value;
             VMDB_TRY(Vmdb_GetLong(transfer->vmdb, path, &value));
-            if (transfer->view->GetInt64(DefaultNumber(row), key) != value) {
+            if (transfer->view->GetInt64(DefaultNumber(row), key) != value &&
+                MaySet(transfer, key, std::to_string(value))) {
                 transfer->view->SetInt64(value, key);
-                transfer->changed = true;
             }
             return VMDB_SUCCESS;
         }
@@ -192,23 +209,23 @@ void VmdbVmCfgWriteStringValue(VmdbVmCfgTransfer* transfer, const std::string& k
 
 void VmdbVmCfgWriteBoolValue(VmdbVmCfgTransfer* transfer, const std::string& key, bool defaultValue,
                              bool value) {
-    if (transfer->view->GetBool(defaultValue, key) != value) {
+    if (transfer->view->GetBool(defaultValue, key) != value &&
+        MaySet(transfer, key, value ? "TRUE" : "FALSE")) {
         transfer->view->SetBool(value, key);
-        transfer->changed = true;
     }
 }
 
 void VmdbVmCfgWriteIntValue(VmdbVmCfgTransfer* transfer, const std::string& key,
                             int32_t defaultValue, int32_t value) {
-    if (transfer->view->GetInt32(defaultValue, key) != value) {
+    if (transfer->view->GetInt32(defaultValue, key) != value &&
+        MaySet(transfer, key, std::to_string(value))) {
         transfer->view->SetInt32(value, key);
-        transfer->changed = true;
     }
 }
 
 void VmdbVmCfgUnset(VmdbVmCfgTransfer* transfer, const std::string& key) {
-    if (!transfer->view->NotSet(key)) {
-        transfer->changed |= transfer->view->Unset(key);
+    if (!transfer->view->NotSet(key) && MaySet(transfer, key, kRemoved)) {
+        transfer->view->Unset(key);
     }
 }
 

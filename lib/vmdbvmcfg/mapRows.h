@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -35,6 +36,9 @@ struct VmdbVmCfgTransfer {
     // Of a write:
     VmdbVmCfgDevIndex devices;
     bool changed = false;  // the configuration
+    // See VmdbVmCfg_CfgWrite and VmdbVmCfg_CfgRehearse.
+    const std::map<std::string, std::string>* unchanged = nullptr;
+    std::map<std::string, std::string>* rehearsed = nullptr;
 };
 
 enum class VmdbVmCfgType {

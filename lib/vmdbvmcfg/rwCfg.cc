@@ -119,6 +119,11 @@ VmdbError Run(VmdbVmCfgTransfer* transfer, std::span<const Step> steps) {
     return VMDB_SUCCESS;
 }
 
+VmdbError Write(VmdbVmCfgTransfer* transfer) {
+    VMDB_TRY(VmdbVmCfgDevIndexBuild(transfer->vmdb, &transfer->devices));
+    return Run(transfer, kWriteSteps);
+}
+
 VmdbError LogFailure(const char* function, VmdbError result) {
     if (result < 0) {
         Log("%s failed ret = %s\n", function, Vmdb_GetErrorText(result));
@@ -155,16 +160,25 @@ VmdbError VmdbVmCfg_CfgRead(VmdbCtx* context, const std::string& configPath, Cfg
 }
 
 VmdbError VmdbVmCfg_CfgWrite(VmdbCtx* context, CfgView* view, int32_t configVersion,
-                             int32_t hwVersion, bool* changed) {
+                             int32_t hwVersion, const VmdbVmCfgSettings& unchanged, bool* changed) {
     VmdbVmCfgTransfer transfer{.vmdb = context,
                                .view = view,
                                .configVersion = configVersion,
                                .hwVersion = hwVersion,
-                               .writes = true};
-    VmdbError result = VmdbVmCfgDevIndexBuild(context, &transfer.devices);
-    if (result >= 0) {
-        result = Run(&transfer, kWriteSteps);
-    }
+                               .writes = true,
+                               .unchanged = &unchanged};
+    const VmdbError result = Write(&transfer);
     *changed |= transfer.changed;
     return LogFailure(__func__, result);
+}
+
+VmdbError VmdbVmCfg_CfgRehearse(VmdbCtx* context, CfgView* view, int32_t configVersion,
+                                int32_t hwVersion, VmdbVmCfgSettings* settings) {
+    VmdbVmCfgTransfer transfer{.vmdb = context,
+                               .view = view,
+                               .configVersion = configVersion,
+                               .hwVersion = hwVersion,
+                               .writes = true,
+                               .rehearsed = settings};
+    return LogFailure(__func__, Write(&transfer));
 }

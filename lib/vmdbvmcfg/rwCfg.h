@@ -12,10 +12,13 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 
 #include "lib/config/cfgView.h"
 #include "lib/vmdb/vmdb.h"
+
+using VmdbVmCfgSettings = std::map<std::string, std::string>;  // texts by key
 
 // Publishes the configuration, and removes the elements of devices that it doesn't have. Only nodes
 // whose value differs are written. The path of the configuration's file is the name of a machine
@@ -28,5 +31,12 @@ VmdbError VmdbVmCfg_CfgRead(VmdbCtx* context, const std::string& configPath, Cfg
 // Writes the tree into the configuration. A key is set only when its value differs from what the
 // configuration answers, with its default. Sets `changed` to true when the configuration has
 // changed, and otherwise leaves it alone.
+//
+// The tree also shows what isn't set, such as a name for a machine without one. So that a client
+// only sets what it has changed, `unchanged` has what a write of the tree would set that the client
+// has got: these keys are left alone while their values are the same.
 VmdbError VmdbVmCfg_CfgWrite(VmdbCtx* context, CfgView* view, int32_t configVersion,
-                             int32_t hwVersion, bool* changed);
+                             int32_t hwVersion, const VmdbVmCfgSettings& unchanged, bool* changed);
+// What such a write would set. The configuration stays as it is.
+VmdbError VmdbVmCfg_CfgRehearse(VmdbCtx* context, CfgView* view, int32_t configVersion,
+                                int32_t hwVersion, VmdbVmCfgSettings* settings);

@@ -101,7 +101,14 @@ struct Machine {
     VmdbError Write(bool* changed) {
         capturedLog.clear();
         *changed = false;
-        return VmdbVmCfg_CfgWrite(context.get(), &view, configVersion, hwVersion, changed);
+        return VmdbVmCfg_CfgWrite(context.get(), &view, configVersion, hwVersion, unchanged,
+                                  changed);
+    }
+    // From here on, only what is changed in the tree is written.
+    void NoteUnchanged() {
+        unchanged.clear();
+        EXPECT_GE(VmdbVmCfg_CfgRehearse(context.get(), &view, configVersion, hwVersion, &unchanged),
+                  0);
     }
 
     std::string Get(const std::string& path) {
@@ -130,6 +137,7 @@ struct Machine {
     }
 
     RecordingView view;
+    VmdbVmCfgSettings unchanged;
     int32_t configVersion;
     int32_t hwVersion;
     bool devicesChanged = false;
@@ -325,6 +333,48 @@ TEST(RwCfg, BringsBackWhatClientsChange) {
         lost += kept.contains(path) ? "" : path + "\n";
     }
     EXPECT_EQ(lost, kNotWritten);
+}
+
+// Each node by itself: the file gets the keys of that node, and no others.
+TEST(RwCfg, WritesOnlyWhatAClientChanges) {
+    Texts settings = kEverything;
+    settings["ethernet0.generatedAddress"] = "02:00:00:00:00:01";  // a leftover
+    Machine machine(settings);
+    ASSERT_GE(machine.Read(), 0) << capturedLog;
+    machine.NoteUnchanged();
+    bool changed;
+    ASSERT_GE(machine.Write(&changed), 0) << capturedLog;
+    EXPECT_FALSE(changed);
+    EXPECT_EQ(machine.view.Settings(), settings);
+    size_t written = 0;
+    for (const auto& [path, value] : machine.Nodes()) {
+        VmdbSchemaInfo schema;
+        ASSERT_GE(VmdbDb_GetSchemaInfo(Db(), kRoot + path, &schema), 0);
+        const std::string_view name = VmdbUtil_GetLastComponent(path);
+        if (name == "ix" || name == "ctlrIx" || name == "class" || name == "numRollingTiers") {
+            continue;  // another device
+        }
+        machine.Set(path, OtherValue(schema, value));
+        const VmdbError result = machine.Write(&changed);
+        const Texts after = machine.view.Settings();
+        std::string keys;
+        size_t count = 0;
+        for (const auto& [key, text] : after) {
+            if (!settings.contains(key) || settings[key] != text) {
+                keys += key + " ";
+                count++;
+                machine.view.Unset(key);
+            }
+        }
+        for (const auto& [key, text] : settings) {
+            machine.view.SetText(text, key);
+        }
+        EXPECT_LE(count, 2U) << path << ": " << keys;
+        EXPECT_TRUE(result < 0 || changed || after == settings) << path;
+        written += count;
+        machine.Set(path, value);
+    }
+    EXPECT_GT(written, 300U);
 }
 
 // ---- Generated configurations ----------------------------------------------------------------

@@ -126,7 +126,7 @@ VmdbError VmdbVmCfgMapUsbCtlr(VmdbVmCfgTransfer* transfer) {
         const VmdbVmCfgDevRecord* record =
             VmdbVmCfgDevIndexLookup(transfer->devices, "usbCtlr", {}, {});
         const bool present = record != nullptr && record->present;
-        if (isImplied && transfer->view->NotSet("usb.present")) {
+        if (isImplied && transfer->view->NotSet("usb.present") && transfer->rehearsed == nullptr) {
             transfer->view->SetBool(present, "usb.present");
             transfer->changed = true;
         }

@@ -100,6 +100,8 @@ struct VNCServerCallbacks {
 
     // The client has answered with the password or with another one. May be null.
     void (*passwordTried)(void* me, bool isRight);
+    // The client is past the handshake. False refuses it, since there are too many. May be null.
+    bool (*admit)(void* me);
 
     void (*key)(void* me, uint16_t scancode, bool isPressed);
     void (*pointer)(void* me, const VNCPointerEvent& event);
@@ -148,7 +150,7 @@ using VNCServerPtr = std::unique_ptr<VNCServer, VNCServerDeleter>;
 enum class VNCStage : uint8_t {
     Silent,     // the client hasn't said what it wants
     Password,   // it was asked for the password: a person may be typing it
-    InSession,  // it has got past the handshake, so it knows the password if there is one
+    InSession,  // it knows the password, or has got past a handshake without one
 };
 VNCStage VNCEncode_ServerGetStage(const VNCServer* server);
 // No callback runs any more, and no other call does anything. Buffers that are being sent or

@@ -28,6 +28,9 @@ void StartSession(VNCServer* server) {
 }
 
 VNCResult ClientInit(VNCServer* server, std::span<const uint8_t>) {
+    if (server->callbacks->admit != nullptr && !server->callbacks->admit(server->me)) {
+        return VNC_REFUSED;
+    }
     // The byte asks for the machine to be shared with other clients, which it always is.
     StartSession(server);
     return VNC_SUCCESS;
@@ -54,6 +57,7 @@ VNCResult ChallengeAnswer(VNCServer* server, std::span<const uint8_t> answer) {
         server->callbacks->passwordTried(server->me, difference == 0);
     }
     if (difference == 0) {
+        server->knowsPassword = true;
         server->messages.U32(0);
         VNCServerExpect(server, 1, ClientInit);
         return VNC_SUCCESS;
@@ -192,9 +196,9 @@ VNCResult VNCEncode_ServerStart(VNCServer* server) {
 }
 
 VNCStage VNCEncode_ServerGetStage(const VNCServer* server) {
-    return server->isInSession          ? VNCStage::InSession
-           : server->isAskedForPassword ? VNCStage::Password
-                                        : VNCStage::Silent;
+    return server->isInSession || server->knowsPassword ? VNCStage::InSession
+           : server->isAskedForPassword                 ? VNCStage::Password
+                                                        : VNCStage::Silent;
 }
 
 void VNCEncode_ServerShutdown(VNCServer* server) { server->result = VNC_CLOSED; }

@@ -63,6 +63,7 @@ struct VNCServer {
     int minorVersion = 8;  // of the protocol: 3, 7 or 8
     uint8_t challenge[RFB_CHALLENGE_LENGTH] = {};
     bool isAskedForPassword = false;
+    bool knowsPassword = false;
     bool isInSession = false;  // it knows the picture's size and may ask for it
     struct {
         bool copyRect = false;

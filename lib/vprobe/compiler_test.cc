@@ -261,6 +261,8 @@ TEST_F(Compiler, AttachesOnlyWhatFires) {
         {"GUEST:ENTER:0x1000", ""},
         {"GUEST:ENTER:f", "could not resolve GUEST probe GUEST:ENTER:f"},
         {"GUEST:ENTER:0x10q", "could not resolve GUEST probe GUEST:ENTER:0x10q"},
+        {"GUEST:ENTER:0x10000000000000000",
+         "could not resolve GUEST probe GUEST:ENTER:0x10000000000000000"},
         {"GUEST:TIMER:1sec", "invalid probe type in GUEST domain: GUEST:TIMER:1sec"},
         {"GUEST:ENTER:4096) (vprobe GUEST:ENTER:0x1000", ""},  // share a place
         {"GUEST:ENTER:0x1000) (vprobe GUEST:OFFSET:0xff0:0x10",

@@ -31,6 +31,8 @@ void VpEnvRequestUnload();
 // Has the guest's processors look out for the row's place, whose probes are then fired, until
 // VpEnvForgetGuest. False when they have no means left. Both under safeCallLock.
 [[nodiscard]] bool VpEnvWatchGuest(const VpDynamicProbe& row);
+// False when they never have any.
+bool VpEnvHasBreakpoints();
 void VpEnvForgetGuest();
 
 // The function of the monitor or the process that holds an address.

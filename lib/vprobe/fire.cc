@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <cstddef>
 #include <cstdlib>
 
@@ -130,8 +131,10 @@ void Attacher::AttachGuest(const VpCompiledProbe& probe) {
     const char* const name = probe.name.whole.c_str();
     const std::string& point = probe.name.point;
     char* end = nullptr;
+    errno = 0;
     uint64_t address = strtoull(point.c_str(), &end, 0);
-    if (point.empty() || isdigit(static_cast<uint8_t>(point[0])) == 0 || *end != '\0') {
+    if (point.empty() || isdigit(static_cast<uint8_t>(point[0])) == 0 || *end != '\0' ||
+        errno == ERANGE) {
         throw AttachFailure{Str_AsprintfOrPanic("could not resolve GUEST probe %s", name)};
     }
     address += probe.name.kind == VP_PROBE_OFFSET ? probe.name.value : 0;
@@ -152,7 +155,10 @@ void Attacher::AttachGuest(const VpCompiledProbe& probe) {
     Append(&row->probe, probe);
     if (!VpEnvWatchGuest(*row)) {
         throw AttachFailure{
-            Str_AsprintfOrPanic("too few of the processor's breakpoints are left for %s", name)};
+            VpEnvHasBreakpoints()
+                ? Str_AsprintfOrPanic("too few of the processor's breakpoints are left for %s",
+                                      name)
+                : Str_AsprintfOrPanic("this host's KVM has no breakpoints for %s", name)};
     }
 }
 

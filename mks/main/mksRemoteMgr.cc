@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
+#include <map>
 #include <tuple>
 #include <utility>
 
@@ -38,8 +39,9 @@ constexpr int kStartAttempts = 60;  // one a second
 struct Console {
     uint64_t id;
     MKSConsoleInfo info;
-    std::string source;  // who answers for it, see SourceOf
-    bool isTrusted;      // of the machine's own user, or known to the daemon
+    std::string source;   // who answers for it, see SourceOf
+    std::string network;  // which that belongs to, see NetworkOf
+    bool isTrusted;       // of the machine's own user, or known to the daemon
     VNCBackend* backend = nullptr;
     bool isLive = true;
     bool isListed = false;  // since its last change
@@ -406,42 +408,84 @@ std::string SourceOf(const std::string& address, bool isStranger) {
     return address;
 }
 
+// One attacker may have all addresses of a network: an IPv4 one of 256, or an IPv6 one as providers
+// assign them.
+std::string NetworkOf(const std::string& source) {
+    constexpr size_t kIPv6Groups = 3;
+    size_t end = source.rfind('.');
+    if (source.ends_with("/64")) {
+        end = 0;
+        for (size_t i = 0; i < kIPv6Groups && end != std::string::npos; i++) {
+            end = source.find(':', end + 1);
+        }
+    }
+    return source.substr(0, end);
+}
+
 // It may yet give a wrong password.
 bool IsUndecided(const Console& console) {
     return console.isLive && console.backend != nullptr &&
            VNCBackend_GetStage(console.backend) != VNCStage::InSession;
 }
 
-// Whoever hasn't got past the handshake makes room: else clients without the password could keep
-// everybody out. It is one from where most of them are, there rather a silent one than one that
-// somebody may be typing the password for, and of these the oldest. Strangers never take the place
-// of somebody who is trusted, however many addresses they have. False when there is no room.
-bool MakeRoom(uint32_t limit, bool isForTrusted) {
-    const auto& consoles = remoteMgr.consoles;
-    if (std::ranges::count(consoles, true, &Console::isLive) < limit) {
-        return true;
-    }
+uint32_t CountSessions() {
+    return static_cast<uint32_t>(
+        std::ranges::count_if(remoteMgr.consoles, [](const Console& console) {
+            return console.isLive && console.backend != nullptr && !IsUndecided(console);
+        }));
+}
+
+uint32_t MostSessions() {
+    return std::min(
+        static_cast<uint32_t>(ConfigDB_GetInt32(VNC_MAX_SESSIONS, "RemoteDisplay.maxConnections")),
+        VNC_MAX_SESSIONS);
+}
+
+// Clients without the password could keep everybody out, or interrupt whoever is typing it, by
+// connecting again and again. So there are many more places for handshakes than one network has
+// addresses. When all are taken, one is given up by whoever has most of them: in the network with
+// the most, the address with the most; there rather a silent one than one that somebody may be
+// typing the password for, and of these the oldest. Strangers never take the place of somebody who
+// is trusted. False when there is no room.
+bool MakeRoomForHandshake(bool isForTrusted) {
     std::vector<const Console*> waiting;  // in the order in which they have come
-    for (const bool isTrusted : {false, true}) {
-        for (const Console& console : consoles) {
+    size_t count = 0;
+    for (const bool isTrusted : {true, false}) {
+        std::vector<const Console*> group;
+        for (const Console& console : remoteMgr.consoles) {
             if (console.isTrusted == isTrusted && IsUndecided(console)) {
-                waiting.push_back(&console);
+                group.push_back(&console);
             }
         }
-        if (!waiting.empty() || !isForTrusted) {
-            break;
+        count += group.size();
+        if (!group.empty() && (!isTrusted || isForTrusted)) {
+            waiting = std::move(group);
         }
+    }
+    if (count < VNC_MAX_HANDSHAKES) {
+        return true;
     }
     if (waiting.empty()) {
         return false;
     }
+    std::map<std::string, int> networks;
+    std::map<std::string, int> sources;
+    for (const Console* const console : waiting) {
+        networks[console->network]++;
+        sources[console->source]++;
+    }
     const Console* const leaver = *std::ranges::min_element(waiting, {}, [&](const Console* it) {
-        return std::pair(-std::ranges::count(waiting, it->source, &Console::source),
-                         VNCBackend_GetStage(it->backend));
+        return std::tuple(-networks[it->network], -sources[it->source],
+                          VNCBackend_GetStage(it->backend));
     });
     Log("MKSRemoteMgr: Connection %s makes room for a new one\n", leaver->info.label.c_str());
     VNCBackend_Destroy(leaver->backend);
     return true;
+}
+
+void ReportFull() {
+    Warning("MKSRemoteMgr: Reached maximum remote connections (%u), rejecting new connection\n",
+            MostSessions());
 }
 
 constexpr char kNotForOthers[] =
@@ -450,19 +494,14 @@ constexpr char kNotForOthers[] =
 }  // namespace
 
 void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
-    constexpr uint32_t kMostConsoles = VNC_MAX_BACKENDS;
-    const uint32_t limit = std::min(
-        static_cast<uint32_t>(ConfigDB_GetInt32(kMostConsoles, "RemoteDisplay.maxConnections")),
-        kMostConsoles);
     // The daemon has looked at its clients itself.
     const TcpPeer peer = console.source == MKSConsoleSource::Port
                              ? TcpPeer_Find(AsyncSocket_GetFd(asock))
                              : TcpPeer::Own;
     const bool isStranger = peer == TcpPeer::Stranger;
     const bool isTrusted = peer == TcpPeer::Own;
-    if (!MakeRoom(limit, isTrusted)) {
-        Warning("MKSRemoteMgr: Reached maximum remote connections (%u), rejecting new connection\n",
-                limit);
+    if (CountSessions() >= MostSessions() || !MakeRoomForHandshake(isTrusted)) {
+        ReportFull();
         AsyncSocket_Close(asock);
         return;
     }
@@ -487,6 +526,7 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
                       .connectTimeUs = static_cast<int64_t>(Hostinfo_UptimeUS()),
                       .source = console.source},
              .source = source,
+             .network = NetworkOf(source),
              .isTrusted = isTrusted});
         remoteMgr.added++;
     }
@@ -549,6 +589,18 @@ void MKSRemoteMgr_PasswordTried(uint64_t consoleId, bool isRight) {
         Warning("MKSRemoteMgr: Wrong VNC password from %s. Further ones have to wait.\n",
                 console->source.c_str());
     }
+}
+
+// Others may have taken the last places since it came.
+bool MKSRemoteMgr_AdmitConsole(uint64_t consoleId) {
+    const Console* const console = FindLive(consoleId);
+    const uint32_t others =
+        CountSessions() - (console != nullptr && !IsUndecided(*console) ? 1 : 0);
+    const bool hasPlace = others < MostSessions();
+    if (!hasPlace) {
+        ReportFull();
+    }
+    return hasPlace;
 }
 
 bool MKSRemoteMgr_CloseConnection(uint64_t consoleId) {

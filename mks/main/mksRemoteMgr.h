@@ -72,7 +72,8 @@ struct MKSConsoleListing {
 };
 
 // Takes the socket of a client that has come in. Closes it when there is no room for another one:
-// all places are taken by clients that have got past the handshake.
+// all places are taken by clients that have got past the handshake. Those that haven't don't count,
+// so that nobody without the password can keep others out.
 //
 // Without a password a client on this host gets in when it is run by the machine's own user or by
 // root. Another user's is told why it doesn't.
@@ -98,10 +99,11 @@ std::vector<uint64_t> MKSRemoteMgr_ListConnectionIds();
 // listed once. Any thread; the MKS lock isn't needed.
 MKSConsoleListing MKSRemoteMgr_ListConsoles();
 
-// By the back-ends: the client has left; it has answered with a password; it has pressed a key or
-// moved its mouse (any thread).
+// By the back-ends: the client has left; it has answered with a password; it is past the handshake;
+// it has pressed a key or moved its mouse (any thread).
 void MKSRemoteMgr_ConsoleClosed(uint64_t consoleId);
 void MKSRemoteMgr_PasswordTried(uint64_t consoleId, bool isRight);
+bool MKSRemoteMgr_AdmitConsole(uint64_t consoleId);  // whether there is still a place for it
 void MKSRemoteMgr_NoteInput(uint64_t consoleId);
 
 std::string MKSRemoteMgr_GetDisplayName();

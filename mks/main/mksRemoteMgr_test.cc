@@ -17,6 +17,7 @@
 #include "lib/misc/testing/testPort.h"
 #include "lib/ssl/testing/sslTest.h"
 #include "lib/vnc/testing/rfbClient.h"
+#include "mks/backends/vnc/vncBackend.h"
 #include "mks/backends/vnc/vncSwb.h"
 #include "mks/input/mksInputSource.h"
 #include "mks/main/mks.h"
@@ -305,45 +306,18 @@ TEST_F(RemoteDisplay, KeepsAListOfItsClients) {
     EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 1U);
 }
 
-TEST_F(RemoteDisplay, StrangersKeepNobodyOut) {
-    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
-    ConfigDB_SetInt32(3, "RemoteDisplay.maxConnections");
-    PowerOn();
-    const auto first = Connect();
-    ASSERT_TRUE(first->Open("secret")) << first->error();
-    // Somebody types the password while others say nothing.
-    PumpedSocket typing(dup(RfbSocket::Connect("127.0.0.1", port_.Number())->fd()));
-    char challenge[12 + 2 + 16];
-    ASSERT_TRUE(typing.Write("RFB 003.008\n\x02", 13) && typing.Read(challenge, sizeof challenge));
-    std::vector<std::unique_ptr<RfbClient>> strangers;
-    for (int i = 0; i < 5; i++) {
-        strangers.push_back(Connect());
-        Settle();
-    }
-    EXPECT_TRUE(recv(typing.fd(), challenge, 1, MSG_DONTWAIT) == -1 && errno == EAGAIN);
-    const auto second = Connect();
-    ASSERT_TRUE(second->Open("secret")) << second->error();
-    // Other users of this host can't take the last place from its own user, either.
-    peer = TcpPeer::Stranger;
-    for (int i = 0; i < 2; i++) {
-        strangers.push_back(Connect());
-        Settle();
-    }
-    peer = TcpPeer::Own;
-    const auto third = Connect();
-    ASSERT_TRUE(third->Open("secret")) << third->error();
-    EXPECT_FALSE(Connect()->Open("secret"));
-    first->RequestUpdate(false);
-    EXPECT_TRUE(first->ReadUpdate()) << first->error();
-}
+// Clients of the test's own, from any address of this host.
+class Knocking : public RemoteDisplay {
+  protected:
+    static constexpr in_addr_t kNetwork = 0x7F000100;
 
-// Whose wrong clients have as many addresses as there are places.
-TEST_F(RemoteDisplay, ManyAddressesDoNotKeepTheOwnerOut) {
-    constexpr in_addr_t kFirstAddress = 0x7F000101;
-    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
-    ConfigDB_SetInt32(3, "RemoteDisplay.maxConnections");
-    PowerOn();
-    const auto connectFrom = [&](in_addr_t address) {
+    void SetUp() override {
+        RemoteDisplay::SetUp();
+        ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
+        ConfigDB_SetInt32(2, "RemoteDisplay.maxConnections");
+        PowerOn();
+    }
+    Descriptor ConnectFrom(in_addr_t address) {
         Descriptor fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         const auto call = [&](auto function, in_addr_t host, int port) {
             const sockaddr_in name = {.sin_family = AF_INET,
@@ -354,41 +328,76 @@ TEST_F(RemoteDisplay, ManyAddressesDoNotKeepTheOwnerOut) {
         };
         call(bind, address, 0);
         call(connect, INADDR_LOOPBACK, port_.Number());
+        PumpedSocket::Pump();
         return fd;
-    };
-    const auto typePassword = [&](in_addr_t address) {
-        auto typing = std::make_unique<PumpedSocket>(connectFrom(address).Take());
+    }
+    // Somebody who is asked for the password, and takes his time.
+    std::unique_ptr<PumpedSocket> TypePassword(in_addr_t address) {
+        auto typing = std::make_unique<PumpedSocket>(ConnectFrom(address).Take());
         char challenge[12 + 2 + 16];
         EXPECT_TRUE(typing->Write("RFB 003.008\n\x02", 13) &&
                     typing->Read(challenge, sizeof challenge));
         return typing;
-    };
-    const auto isOpen = [](const PumpedSocket& client) {
+    }
+    static bool IsOpen(const PumpedSocket& client) {
         char byte;
         return recv(client.fd(), &byte, 1, MSG_DONTWAIT) == -1 && errno == EAGAIN;
-    };
-    // The owner, through a tunnel, and from another address, which nobody knows.
-    const auto owner = typePassword(INADDR_LOOPBACK);
+    }
+};
+
+TEST_F(Knocking, KeepsNobodyOut) {
+    const auto first = Connect();
+    ASSERT_TRUE(first->Open("secret")) << first->error();
+    const auto owner = TypePassword(INADDR_LOOPBACK);
     peer = TcpPeer::Remote;
-    const auto elsewhere = typePassword(kFirstAddress);
+    const auto elsewhere = TypePassword(kNetwork + 0x100);
+    const auto neighbour = TypePassword(kNetwork + 1);
+    // One address, and then all of a network.
     std::vector<Descriptor> strangers;
-    for (in_addr_t i = 1; i <= 6; i++) {
-        strangers.push_back(connectFrom(kFirstAddress + i));
-        Settle();
+    for (unsigned i = 0; i < 2 * VNC_MAX_HANDSHAKES; i++) {
+        strangers.push_back(ConnectFrom(kNetwork + 2));
     }
-    EXPECT_TRUE(isOpen(*owner));
-    EXPECT_TRUE(isOpen(*elsewhere));
-    // Strangers can ask for the password as well, but they don't get the owner's place by that.
+    EXPECT_TRUE(IsOpen(*neighbour));
+    for (unsigned i = 0; i < 2 * VNC_MAX_HANDSHAKES; i++) {
+        strangers.push_back(ConnectFrom(kNetwork + 2 + i % 250));
+    }
+    Settle();
+    EXPECT_TRUE(IsOpen(*owner));
+    EXPECT_TRUE(IsOpen(*elsewhere));
+    const auto second = std::make_unique<RfbClient>(
+        std::make_unique<PumpedSocket>(ConnectFrom(kNetwork + 0x200).Take()));
+    ASSERT_TRUE(second->Open("secret")) << second->error();
+    first->RequestUpdate(false);
+    EXPECT_TRUE(first->ReadUpdate()) << first->error();
+    // Now all places are taken.
+    EXPECT_FALSE(Connect()->Open("secret"));
+}
+
+TEST_F(Knocking, DoesNotTakeTheOwnersPlace) {
+    const auto owner = TypePassword(INADDR_LOOPBACK);
+    peer = TcpPeer::Stranger;
     std::vector<std::unique_ptr<PumpedSocket>> guessing;
-    for (in_addr_t i = 1; i <= 6; i++) {
-        guessing.push_back(typePassword(kFirstAddress + i));
+    for (unsigned i = 0; i < 3; i++) {
+        guessing.push_back(TypePassword(kNetwork + i));
     }
-    EXPECT_TRUE(isOpen(*owner));
-    EXPECT_FALSE(isOpen(*elsewhere));
+    std::vector<Descriptor> strangers;
+    for (unsigned i = 0; i < VNC_MAX_HANDSHAKES; i++) {
+        strangers.push_back(ConnectFrom(kNetwork + i % 250));
+    }
+    EXPECT_TRUE(IsOpen(*owner));
     peer = TcpPeer::Own;
     const auto second = Connect();
     EXPECT_TRUE(second->Open("secret")) << second->error();
-    EXPECT_TRUE(isOpen(*owner));
+}
+
+// Both were there before the last place was taken.
+TEST_F(Knocking, OnlyAsManyGetInAsThereArePlaces) {
+    ConfigDB_SetInt32(1, "RemoteDisplay.maxConnections");
+    const auto late = TypePassword(INADDR_LOOPBACK);
+    const auto first = Connect();
+    ASSERT_TRUE(first->Open("secret")) << first->error();
+    EXPECT_TRUE(IsOpen(*late));
+    EXPECT_FALSE(Connect()->Open("secret"));
 }
 
 TEST_F(RemoteDisplay, IsForItsUserAloneWithoutAPassword) {

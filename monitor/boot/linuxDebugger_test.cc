@@ -41,10 +41,17 @@ const std::string kSettings = LinuxGuest::kOnAHCI + "debugStub.listen.guest64 = 
 
 TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
     SKIP_WITHOUT_LINUX();
-    LinuxGuest guest(kSettings + "numvcpus = 2\n", "nokaslr");
+    LinuxGuest guest(kSettings + "numvcpus = 2\nvprobe.enable = TRUE\n", "nokaslr");
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
     const std::string symbols =
         Define(guest, {"do_sys_openat2", "jiffies", "run_init_process", "saved_command_line"});
+    // Its function is called from everywhere, and returns to more places than there are
+    // breakpoints.
+    if (RealMachine::GetClientObstacle().empty()) {
+        const std::string line = guest.Run("grep ' fput$' /proc/kallsyms");
+        guest.Ask("VProbe.Load str='(vprobe GUEST:EXIT:0x" + line.substr(0, line.find(' ')) +
+                  " 0)'");
+    }
     // Both processors open files, until the guest starts anew.
     guest.Send(
         "for i in 1 2; do while true; do cat /proc/uptime; done >/dev/null & done; "

@@ -227,10 +227,23 @@ head -c 200000 /dev/urandom >/tmp/manifest
     EXPECT_THAT(guest.Ask("NamespaceMgr.DestroyNamespace 2>&1 || true"),
                 Optional(HasSubstr("not implemented")));
 
-    // The process ends while the guest has the snapshot's disk.
-    guest.Run("touch /tmp/hangs; " + writer);
-    EXPECT_THAT(guest.Ask(take + "lost >/dev/null 2>&1 &"), Optional(std::string()));
-    guest.Run("until [ -e /tmp/hanging ]; do sleep 0.1; done");
+    // A suspend takes the snapshot's disk away from the guest, and doesn't wait for its tools.
+    const auto hang = [&] {
+        guest.Run("rm -f /tmp/stop* /tmp/hanging; touch /tmp/hangs; " + writer);
+        EXPECT_THAT(guest.Ask(take + "lost >/dev/null 2>&1 &"), Optional(std::string()));
+        guest.Run("until [ -e /tmp/hanging ]; do sleep 0.1; done; rm /tmp/toolbox.log");
+    };
+    hang();
+    EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend opType=2"), Optional(testing::_));
+    EXPECT_EQ(guest.Wait(), 0);
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}));
+    guest.Run(
+        "killall sleep; until grep -q Capabilities_Register /tmp/toolbox.log; do sleep 0.1; "
+        "done");
+    EXPECT_THAT(guest.Ask("Disk"), Optional(testing::Not(HasSubstr("scsi0:1"))));
+
+    // The process ends while the guest has it.
+    hang();
     kill(guest.Pid(), SIGKILL);
     EXPECT_EQ(guest.Wait(), -SIGKILL);
 

@@ -5,6 +5,8 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
+#include <sstream>
 
 #include "lib/vmdb/vmdbPath.h"
 #include "lib/vmdb/vmdbSchema.h"
@@ -118,11 +120,22 @@ RemoteDisplay.vnc.password = "secret"
         return client.Get(request + "status");
     };
     const std::string generation = client.Get("qev/cfgState/val/generationNo");
+    const auto readLines = [&] {
+        std::istringstream text(ReadFile(machine.Path("vm.qev")));
+        std::set<std::string> lines;
+        for (std::string line; std::getline(text, line);) {
+            lines.insert(line);
+        }
+        return lines;
+    };
+    std::set<std::string> expected = readLines();
     EXPECT_EQ(change("7", "Stale"), "error");
     EXPECT_EQ(client.Get("qev/cfgState/val/name"), "Old");
     EXPECT_EQ(change(generation, "New"), "done");
     EXPECT_EQ(client.Get("qev/cfgState/val/name"), "New");
-    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("displayName = \"New\""));
+    EXPECT_EQ(expected.erase("displayName = \"Old\""), 1U);
+    expected.insert("displayName = \"New\"");
+    EXPECT_EQ(readLines(), expected);  // nothing else is written
 
     // Single keys.
     EXPECT_EQ(client.Request("qev/rawCfgState",
@@ -209,7 +222,11 @@ pciBridge0.present = "TRUE"
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
 pciBridge4.functions = "8"
+sata0.present = "TRUE"
+sata0:0.present = "TRUE"
+sata0:0.fileName = "a.vuvu"
 )");
+    ASSERT_TRUE(machine.MakeDisk("a.vuvu", 1));
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
@@ -252,6 +269,15 @@ pciBridge4.functions = "8"
                                               {"val/dev/#_nic1/present", "0"}}),
               "error");
     EXPECT_THAT(machine.Log(), HasSubstr("CfgState has been concurrently updated"));
+
+    // A disk that can't be removed by itself isn't removed with its controller.
+    const std::string command = "qev/hotplug/##1/";
+    EXPECT_EQ(Vmdb_BeginTransaction(client.Ctx()), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), command + "op", "deviceRemove"), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), command + "op/deviceRemove/in/key", "sata0"), 0);
+    EXPECT_EQ(Vmdb_EndTransaction(client.Ctx(), VmdbEnd::Commit), 0);
+    EXPECT_TRUE(client.Await(command + "status", "error"));
+    EXPECT_THAT(machine.Log(), HasSubstr("it has the disk 'sata0:0'"));
 }
 
 TEST(VmdbClient, RemovesOnlyWhatTheGuestLoses) {
@@ -492,8 +518,10 @@ TEST(VmdbClient, TakesSnapshots) {
     EXPECT_EQ(take("b", "1"), "2");
     EXPECT_EQ(command("stun", {}), "done");
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "1");
+    EXPECT_EQ(client.Get("snapshot/stunned"), "1");
     EXPECT_EQ(take("c", "1"), "3");
     EXPECT_EQ(client.Get("qev/snapshot/stunned"), "0");
+    EXPECT_EQ(client.Get("snapshot/stunned"), "0");
     EXPECT_TRUE(client.Await("snapshot/current", "/far/m/snapshot/tree/#3/"));
     EXPECT_EQ(client.Get("snapshot/tree/#2/displayName"), "b");
     EXPECT_EQ(client.Get("snapshot/tree/#2/type"), "poweredOn");

@@ -34,9 +34,12 @@ void UpdateInterrupt() {
 
 // ---- Traces ------------------------------------------------------------------------------------
 
-constexpr uint32_t kQuietLooks = 10;  // without a change, and the next ones come seldom
-constexpr uint32_t kSeldom = 5;       // times the usual interval
-std::atomic<uint32_t> quietLooks = 0;
+// Each look wakes the virtual CPU. So only some follow one another at the usual interval, and the
+// others come seldom, until something changes.
+constexpr uint32_t kLooksAfterChange = 10;
+constexpr uint32_t kLooksAfterInput = 100;  // a browser takes its time to scroll
+constexpr uint32_t kSeldom = 5;             // times the usual interval
+std::atomic<uint32_t> frequentLooks = 0;    // still to come
 
 bool IsTracing() {
     return svga->IsEnabled() && svga->watched != 0 && svga->fbRegion != kPhysMemNoRegion &&
@@ -59,13 +62,13 @@ MonitorTimer traceTimer(Look);
 
 void SetTraceTimer() {
     constexpr uint64_t kUsPerSecond = 1'000'000;
-    const uint64_t us = uint64_t{svga->traceIntervalUs} * (quietLooks < kQuietLooks ? 1 : kSeldom);
+    const uint64_t us = uint64_t{svga->traceIntervalUs} * (frequentLooks != 0 ? 1 : kSeldom);
     traceTimer.Set(TimeTracker_GetApparentTime() + us * *ttApparentHz / kUsPerSecond);
 }
 
 void StartTracing() {
     if (IsTracing()) {
-        quietLooks = 0;
+        frequentLooks = kLooksAfterChange;
         SetTraceTimer();
     }
 }
@@ -77,10 +80,13 @@ void Look(MonitorVCPU* vcpu) {
     const MonitorPageRange written = MonitorMemory_TakeWritten(vcpu, svga->fbRegion);
     const uint64_t shown = (svga->tracedBytes + kPageSize - 1) / kPageSize;
     if (written.first < std::min(written.end, shown)) {
-        quietLooks = 0;
+        frequentLooks = std::max(frequentLooks.load(), kLooksAfterChange);
         AddTraced(written.first, std::min(written.end, shown));
-    } else {
-        quietLooks++;
+    } else if (frequentLooks != 0) {
+        frequentLooks--;
+    }
+    if (svga->hasNewInput.exchange(0) != 0) {
+        frequentLooks = kLooksAfterInput;
     }
     SetTraceTimer();
 }

@@ -43,6 +43,10 @@ void PCIPlugin_PrepareFrame();  // the displays of device plug-ins
 void SVGA_SkipFrame();
 void VGA_SkipFrame();
 
+// The user has typed or pointed, so what the guest draws next should be seen soon. Any thread, with
+// any lock held.
+void SVGA_NoteInput();
+
 // ---- Renderers ---------------------------------------------------------------------------------
 
 // Around a change of the renderer, which loses all of its surfaces. Both devices save what they

@@ -264,13 +264,50 @@ void CountPass(void*) {
     }
 }
 
+// ---- The guest meanwhile ------------------------------------------------------------------------
+
+bool guestGoesOn = false;  // beside the next question; main thread
+
+// The guest is paused while the user reads, unless whoever asks lets it go on.
+class GuestWait {
+  public:
+    GuestWait()
+        : isServed_(VThread_CurID() == qevThreadID && std::exchange(guestGoesOn, false)),
+          isPaused_(!isServed_ && theCurrentVM != nullptr) {
+        if (isPaused_) {
+            MonitorLoop_Pause(true);
+        }
+    }
+    ~GuestWait() {
+        if (isPaused_) {
+            MonitorLoop_Pause(false);
+        }
+    }
+    GuestWait(const GuestWait&) = delete;
+    GuestWait& operator=(const GuestWait&) = delete;
+
+    bool IsServed() const { return isServed_; }
+    // Until the time is over, or something has happened.
+    static void Serve(int timeoutMs) {
+        Poll_LoopTimeout(false, nullptr, PollClassGuest, static_cast<uint32_t>(timeoutMs) * 1000);
+    }
+
+  private:
+    const bool isServed_;
+    const bool isPaused_;
+};
+constexpr int kWaitMs = 50;
+
+bool IsNews(VUIDialogType type, int detail) {
+    return type == VUIDialogType::Post ||
+           (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
+}
+
 // Shows a dialog and waits for its answer. A callback that runs meanwhile may do the same: each
 // returns when no dialog is left, so that the user's answers take effect together.
 int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
-                     const char* const* buttons, int defaultAnswer) {
-    const bool isNews =
-        type == VUIDialogType::Post ||
-        (type == VUIDialogType::Hint && detail == static_cast<int>(MsgHintType::Ok));
+                     const char* const* buttons, int defaultAnswer, const GuestWait& guest) {
+    const bool isNews = IsNews(type, detail);
     Dialog dialog = {.type = type,
                      .isNews = isNews,
                      .id = 0,
@@ -289,7 +326,10 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
         if (passesToEnd > 0) {
             EndPending(endingFor);
         }
-        QEVVmdb_PumpPoll(true);
+        if (guest.IsServed()) {
+            GuestWait::Serve(kWaitMs);
+        }
+        QEVVmdb_PumpPoll(!guest.IsServed());
         AnswerOverdueDialogs(timeouts);
         CancelAbandonedDialogs();
     } while (!RemoveAnsweredDialogs());
@@ -299,26 +339,6 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
 }
 
 // ---- Callbacks of the message layer -------------------------------------------------------------
-
-// The guest is paused while the user reads.
-class GuestPause {
-  public:
-    GuestPause() {
-        if (paused_) {
-            MonitorLoop_Pause(true);
-        }
-    }
-    ~GuestPause() {
-        if (paused_) {
-            MonitorLoop_Pause(false);
-        }
-    }
-    GuestPause(const GuestPause&) = delete;
-    GuestPause& operator=(const GuestPause&) = delete;
-
-  private:
-    const bool paused_ = theCurrentVM != nullptr;
-};
 
 const char* IdOf(const MsgList& messages) {
     const char* id = MsgList_GetMsgID(messages);
@@ -338,7 +358,7 @@ void PostList(MsgSeverity severity, const MsgList& messages) {
     if (severity == MsgSeverity::Notice) {
         return ShowUnread(VUIDialogType::Post, detail, messages);
     }
-    const GuestPause pause;
+    const GuestWait guest;
     if (GoesOn()) {
         ShowUnread(VUIDialogType::Post, detail, messages);
     } else if (!HasReader()) {
@@ -346,75 +366,77 @@ void PostList(MsgSeverity severity, const MsgList& messages) {
                 MsgList_ToString(messages).c_str());
         ShowUnread(VUIDialogType::Post, detail, messages);
     } else {
-        VUIDialogDequeue(VUIDialogType::Post, detail, messages, nullptr, 0);
+        VUIDialogDequeue(VUIDialogType::Post, detail, messages, nullptr, 0, guest);
     }
 }
 
 unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const MsgList& messages) {
-    const GuestPause pause;
+    const GuestWait guest;
     if (VUINoConnection(true)) {
         Warning("Question without a remote UI: %s\n", IdOf(messages));
     }
     const int answer = static_cast<int>(defaultButton);
     return static_cast<unsigned>(
-        VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
+        VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer, guest));
 }
 
 thread_local const VUIClientRequest* clientRequest = nullptr;  // the innermost one
-bool guestGoesOn = false;  // beside the next question; main thread
-
-// Serves the guest until the time is over, or something has happened.
-void ServeGuest(int timeoutMs) {
-    Poll_LoopTimeout(false, nullptr, PollClassGuest, static_cast<uint32_t>(timeoutMs) * 1000);
-}
 
 // The terminal is where the user is, but a client may be quicker, and others aren't kept waiting.
-unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
-                       const MsgList& messages) {
-    constexpr int kTerminalWaitMs = 50;
-    const bool servesGuest = VThread_CurID() == qevThreadID && std::exchange(guestGoesOn, false);
-    std::optional<GuestPause> pause;
-    if (!servesGuest) {
-        pause.emplace();
-    }
-    const int defaultAnswer = static_cast<int>(defaultButton);
-    Dialog dialog = {.type = VUIDialogType::Question,
-                     .isNews = false,
+int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, int defaultAnswer,
+                  const MsgList& messages) {
+    const GuestWait guest;
+    const bool isNews = IsNews(type, detail);
+    Dialog dialog = {.type = type,
+                     .isNews = isNews,
                      .id = 0,
                      .answer = defaultAnswer,
                      .cancelAnswer = CancelAnswer(buttons, defaultAnswer)};
     if (!AddDialog(&dialog)) {
         Warning("Too many concurrent dialogs.\n");
-        return defaultButton;
+        return defaultAnswer;
     }
     std::vector<std::string> labels;
     for (const char* const* button = buttons; *button != nullptr; ++button) {
         labels.push_back(Msg_LocalizeString(*button));
     }
-    ShowDialog(VUIDialogType::Question, defaultAnswer, messages, buttons, dialog.id);
+    ShowDialog(type, detail, messages, type == VUIDialogType::Question ? buttons : nullptr,
+               dialog.id);
     const std::string text = Msg_ListToString(messages);
-    const OpenQuestion question(false);
+    const OpenQuestion question(isNews);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
         if (passesToEnd > 0) {
             EndPending(endingFor);
             break;
         }
+        if (VUIClientRequest::HasClientLeft()) {
+            Log("VUI withdrawing dialog %d: the client that caused it has left\n", dialog.id);
+            if (!TakeTerminal(dialog)) {
+                MsgTerminalWrite(
+                    STDOUT_FILENO,
+                    Msg_LocalizeString("@&!*@*@(msg.vui.withdrawn)\nThe client that caused this "
+                                       "question has left: no answer is needed any more.\n"));
+            }
+            VUIDialogReply(dialog.id, defaultAnswer, VUIReplySource::Process);
+            break;
+        }
         const bool isForClient =
-            VUIClientRequest::IsClientThere() && !timeouts.IsOver(VUIDialogType::Question);
+            !isNews && VUIClientRequest::IsClientThere() && !timeouts.IsOver(type);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
                 MsgTerminalAsk(labels, text);
             }
             answer = MsgTerminalTakeAnswer(
-                labels.size(), isForClient ? std::nullopt : std::optional(defaultButton),
-                servesGuest ? 0 : kTerminalWaitMs);
-        } else if (!servesGuest) {
-            Util_SleepUsec(kTerminalWaitMs * 1000);
+                labels.size(),
+                isForClient ? std::nullopt : std::optional(static_cast<unsigned>(defaultAnswer)),
+                guest.IsServed() ? 0 : kWaitMs);
+        } else if (!guest.IsServed()) {
+            Util_SleepUsec(kWaitMs * 1000);
         }
-        if (servesGuest && !answer) {
-            ServeGuest(kTerminalWaitMs);
+        if (guest.IsServed() && !answer) {
+            GuestWait::Serve(kWaitMs);
         }
         if (answer && IsPending(dialog)) {
             VUIDialogReply(dialog.id, static_cast<int>(*answer), VUIReplySource::Process);
@@ -423,18 +445,37 @@ unsigned AskOnTerminal(const char* const* buttons, unsigned defaultButton,
         }
     }
     RemoveAnsweredDialogs();
-    return static_cast<unsigned>(dialog.answer);
+    return dialog.answer;
+}
+
+unsigned TerminalQuestionList(const char* const* buttons, unsigned defaultButton,
+                              const MsgList& messages) {
+    const int defaultAnswer = static_cast<int>(defaultButton);
+    return static_cast<unsigned>(
+        AskOnTerminal(VUIDialogType::Question, defaultAnswer, buttons, defaultAnswer, messages));
+}
+
+MsgHintAnswer TerminalHintList(MsgHintType type, const MsgList& messages) {
+    if (type == MsgHintType::Ok && GoesOn()) {
+        Msg_GetCallbacks().post(MsgSeverity::Info, IdOf(messages), Msg_ListToString(messages));
+        return MsgHintAnswer::NotShown;
+    }
+    const int answer = AskOnTerminal(
+        VUIDialogType::Hint, static_cast<int>(type),
+        type == MsgHintType::OkCancel ? Msg_OKCancelButtons : Msg_OKButtons, 0, messages);
+    return answer == static_cast<int>(MsgHintAnswer::Cancel) ? MsgHintAnswer::Cancel
+                                                             : MsgHintAnswer::Ok;
 }
 
 MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
-    const GuestPause pause;
+    const GuestWait guest;
     const int detail = static_cast<int>(type);
     constexpr int kNotShown = static_cast<int>(MsgHintAnswer::NotShown);
     int answer = kNotShown;
     if (type == MsgHintType::Ok && GoesOn()) {
         ShowUnread(VUIDialogType::Hint, detail, messages);
     } else if (type != MsgHintType::Ok || HasReader()) {
-        answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown);
+        answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown, guest);
     } else {
         Warning("HINT(no connection): %s\n", IdOf(messages));
         ShowUnread(VUIDialogType::Hint, detail, messages);
@@ -521,7 +562,9 @@ bool VUI_Init() {
     } else if (ConfigDB_GetBool(false, "gui.shellMsg")) {
         MsgCallbacks callbacks = Msg_GetCallbacks();
         callbacks.question = nullptr;
-        callbacks.questionList = AskOnTerminal;
+        callbacks.hint = nullptr;
+        callbacks.questionList = TerminalQuestionList;
+        callbacks.hintList = TerminalHintList;
         Msg_SetCallbacks(callbacks);
     }
     // Clients that outlive a process tell its dialogs from those of the next one.
@@ -567,9 +610,17 @@ VUIClientRequest::~VUIClientRequest() { clientRequest = outer_; }
 bool VUIClientRequest::IsClientThere() {
     return clientRequest != nullptr && clientRequest->isThere_() && !VUINoConnection(false);
 }
+bool VUIClientRequest::HasClientLeft() {
+    return clientRequest != nullptr && !clientRequest->isThere_();
+}
 bool VUI_HasTreeClient() { return QEVVmdb_GetNumConnections("ui") != 0; }
 
 VUIGuestGoesOn::VUIGuestGoesOn() {
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+        return;
+    }
+    deviceLock_.emplace(Device_GetDefaultLock());
+    vmLock_.emplace(VM_GetLock());
     if (VThread_CurID() == qevThreadID) {
         guestGoesOn = true;
     }
@@ -583,13 +634,15 @@ VUIGuestGoesOn::~VUIGuestGoesOn() {
 
 void VUI_EndQuestions(VUIEnd end) {
     constexpr int kPasses = 2;  // the request may come behind this in the first
-    EndPending(end);
     endingFor = end;
     if (passesToEnd.exchange(kPasses) <= 0) {
         VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
                              nullptr) == PollSuccess);
     }
+    EndPending(end);
 }
+
+bool VUI_IsEndingForPowerOff() { return passesToEnd > 0 && endingFor == VUIEnd::PowerOff; }
 
 int VUI_AddStatusMessage(const char* message, ...) {
     va_list arguments;

@@ -5,13 +5,16 @@
 // clients. News, which need no decision, are waited for only while a client is connected that is a
 // user interface. Where nobody is connected, messages go to the log and questions take their
 // default answer. "gui.shellMsg" leaves messages to the terminal instead, and with it clients see
-// and may answer questions only.
+// and may answer only what somebody waits for.
 //
 // Any thread may call, unless a call says otherwise.
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
+
+#include "qev/main/device/lockPause.h"
 
 // Nobody is there to see a message or, with `dialog`, to answer one.
 bool VUINoConnection(bool dialog);
@@ -29,10 +32,13 @@ bool VUIDialogReply(int id, int answer, VUIReplySource source);
 // up.
 enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
+// Questions are being cancelled for a power-off: nobody has chosen that answer.
+bool VUI_IsEndingForPowerOff();
 
-// While one lives, the thread carries out what a client has asked for. Where nobody is at the
-// terminal, as in the background, its questions wait for a client's answer as long as `isThere`
-// says that the client is; all others take their default one.
+// While one lives, the thread carries out what a client has asked for. Its questions on the
+// terminal are withdrawn with their default answer when `isThere` says that the client has left.
+// Until then they wait also where nobody is at the terminal, as in the background: a client may
+// answer them. All others take their default answer there.
 class VUIClientRequest {
   public:
     explicit VUIClientRequest(std::function<bool()> isThere);
@@ -40,7 +46,9 @@ class VUIClientRequest {
     VUIClientRequest(const VUIClientRequest&) = delete;
     VUIClientRequest& operator=(const VUIClientRequest&) = delete;
 
-    static bool IsClientThere();  // of the thread's innermost one; false without one
+    // Of the thread's innermost one; both are false without one.
+    static bool IsClientThere();
+    static bool HasClientLeft();
 
   private:
     const std::function<bool()> isThere_;
@@ -49,16 +57,20 @@ class VUIClientRequest {
 // For requests through the tree database, which don't tell their client.
 bool VUI_HasTreeClient();
 
-// While one lives on the main thread, its next question on the terminal leaves the guest running,
-// with its network and disks. Other clients' requests wait all the same. Only for whoever has given
-// up the VM lock and those of devices, and looks again afterwards what the guest has done
-// meanwhile.
+// For a question that the machine needn't wait for. While one lives, the thread has given up the VM
+// lock and the default device lock. On the main thread, its next question or hint leaves the guest
+// running, with its network and disks; other clients' requests wait all the same. Another thread's
+// question pauses the guest, but the main thread goes on. Only for whoever has given up the locks
+// of single devices, and looks again afterwards what the guest has done meanwhile.
 class VUIGuestGoesOn {
   public:
     VUIGuestGoesOn();
     ~VUIGuestGoesOn();
     VUIGuestGoesOn(const VUIGuestGoesOn&) = delete;
     VUIGuestGoesOn& operator=(const VUIGuestGoesOn&) = delete;
+
+  private:
+    std::optional<DeviceLockPause> deviceLock_, vmLock_;  // the last is taken again first
 };
 
 // --- Status messages: lines that clients show as long as something lasts. Main thread. ---

@@ -169,6 +169,7 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
     EXPECT_EQ(inner, 1u);
     // One that the guest needn't wait for; one that comes meanwhile holds it up all the same.
     VM vm;
+    vm.runState = VM_RUNNING;
     theCurrentVM = &vm;
     qevThreadID = VThread_CurID();
     {
@@ -186,7 +187,19 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
         EXPECT_EQ(Ask(), 0u);
     }
     EXPECT_EQ(pauses, 0);
+    // Hints hold up a machine that runs only where there is something to decide.
+    EXPECT_EQ(Msg_Hint(MsgHintType::Ok, "@&!*@*@(msg.test.hint)Mind this.\n"),
+              MsgHintAnswer::NotShown);
+    actions = {[] {}, [&] { type("1\n"); }};
+    EXPECT_EQ(Msg_Hint(MsgHintType::OkCancel, "@&!*@*@(msg.test.hint)Mind this.\n"),
+              MsgHintAnswer::Cancel);
     theCurrentVM = nullptr;
+    {  // the user is there, but whoever has caused the question isn't any more
+        bool isThere = true;
+        const VUIClientRequest request([&] { return isThere; });
+        actions = {[] {}, [&] { isThere = false; }};
+        EXPECT_EQ(Ask(), 1u);
+    }
     writer.Reset();
     EXPECT_EQ(Ask(), 1u);
     // Whoever has caused the question is there to answer it.

@@ -62,6 +62,11 @@ bool Overtakes(const OperationRecord& first, const OperationRecord& other) {
     return other.IsWaiting() && (rule == OperationRule::Interrupt || rule == OperationRule::End);
 }
 
+bool Passes(const OperationRecord& wanted, const OperationRecord& other) {
+    return Operations_GetRule(wanted.request.operation, other.request.operation) ==
+           OperationRule::Pass;
+}
+
 void Leave(const Record& record) {
     record->state = State::Over;
     std::erase(records, record);
@@ -88,6 +93,7 @@ void Stop(const Record& other, OperationStop how) {
 bool MakeRoom(const OperationRecord& wanted, const Record& other) {
     switch (Operations_GetRule(wanted.request.operation, other->request.operation)) {
         case OperationRule::Begin:
+        case OperationRule::Pass:
         case OperationRule::Join:
             return true;
         case OperationRule::Hurry:
@@ -123,7 +129,9 @@ bool AwaitsAnswer(Operation wanted) {
 
 bool MayBegin(const Record& wanted) {
     bool may = !AwaitsAnswer(wanted->request.operation);
-    bool isBefore = true;
+    bool isBefore = std::ranges::none_of(records, [&](const Record& other) {
+        return other->IsUnderWay() && Passes(*wanted, *other);
+    });
     for (const Record& other : std::vector(records)) {
         if (other == wanted) {
             isBefore = false;

@@ -55,6 +55,7 @@ inline constexpr int kOperations = static_cast<int>(Operation::PowerOff) + 1;
 // What a new operation does beside another one.
 enum class OperationRule : char {
     Begin = 'B',
+    Pass = 'P',  // begins, also before those that wait: the other one may wait for it
     Wait = 'W',
     Hurry = 'H',      // waits, and has the other one leave out its pauses
     Join = 'J',       // begins beside the one that is under way, and shares its work

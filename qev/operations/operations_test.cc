@@ -90,7 +90,8 @@ TEST_F(Operations, AnswerEachRequestOfEachPairOnce) {
             a.Ask(one);
             ASSERT_EQ(a.begins, 1);
             b.Ask(other);
-            const bool begins = rule == OperationRule::Begin || rule == OperationRule::Join;
+            const bool begins = rule == OperationRule::Begin || rule == OperationRule::Join ||
+                                rule == OperationRule::Pass;
             EXPECT_EQ(b.begins, begins);
             EXPECT_EQ(b.answers, rule == OperationRule::Refuse);
             EXPECT_EQ(Msg_HasPending(), rule == OperationRule::Refuse);
@@ -132,6 +133,24 @@ TEST_F(Operations, BeginInOrderButForThoseThatGoFirst) {
     suspend.Answer();
     EXPECT_THAT(TakeEvents(),
                 ElementsAre("suspend done", "second take ends 1", "third take begins"));
+}
+
+// A snapshot for a backup ends only when the guest's disk has been removed, whoever waits for it.
+TEST_F(Operations, RemovalsPassAllThatWaitForASnapshot) {
+    Worker take("take");
+    Worker deletion("deletion");
+    Worker suspend("suspend");
+    Worker removal("removal");
+    take.Ask(Operation::Take);
+    deletion.Ask(Operation::Delete);
+    suspend.Ask(Operation::Suspend);
+    removal.Ask(Operation::Remove);
+    EXPECT_THAT(TakeEvents(), ElementsAre("take begins", "removal begins"));
+    removal.Answer();
+    take.Answer();
+    EXPECT_THAT(TakeEvents(), ElementsAre("removal done", "take done", "suspend begins"));
+    suspend.Answer();
+    deletion.Answer();
 }
 
 TEST_F(Operations, AreAnsweredWhenTheMachineGoes) {

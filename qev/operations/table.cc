@@ -12,7 +12,7 @@ constexpr size_t kCellSize = 4;
 
 // A row for each operation that somebody asks for, a column for each that is under way or waits, in
 // the order of the enum. The letters are those of OperationRule. A snapshot for a backup lends the
-// guest a disk, and waits until that has been removed: it lets removals pass.
+// guest a disk, and waits until that has been removed: removals pass it and all that wait for it.
 constexpr std::array<std::string_view, kOperations> kRules = {
     //           Tak Mem Del Con Sus Add Rem Dsk Shr Res Mov Pau Que Rst Off
     "take        W   H   W   I   W   W   W   W   I   W   R   B   W   W   R",
@@ -21,7 +21,7 @@ constexpr std::array<std::string_view, kOperations> kRules = {
     "consolidate W   H   W   J   W   W   W   W   I   W   R   B   W   W   R",
     "suspend     I   H   I   I   W   W   W   W   I   W   E   B   E   W   R",
     "hot add     W   H   W   I   W   W   W   W   I   W   R   B   W   W   R",
-    "remove      B   H   W   I   W   W   W   W   I   W   W   B   W   W   R",
+    "remove      P   H   W   I   W   W   W   W   I   W   W   B   W   W   R",
     "change disk W   H   W   I   W   W   W   W   I   W   R   B   W   W   R",
     "shrink      W   H   W   W   W   W   W   W   R   W   R   B   W   W   R",
     "reset       B   B   B   B   B   B   B   B   B   B   B   B   B   B   B",
@@ -42,7 +42,7 @@ constexpr bool IsWhole() {
             return false;
         }
         for (size_t other = 0; other < kRules.size(); other++) {
-            if (std::string_view("BWHJIER").find(static_cast<char>(RuleOf(wanted, other))) ==
+            if (std::string_view("BPWHJIER").find(static_cast<char>(RuleOf(wanted, other))) ==
                 std::string_view::npos) {
                 return false;
             }

@@ -227,6 +227,22 @@ void RollBack(Request* request) {
     }
 }
 
+// True when the snapshot has gone.
+bool Remove(Request* request) {
+    const int32_t uid = request->take.uid;
+    return request->rolledBack || !SnapshotQEV_Delete({&uid, 1}, SnapshotChildren::Keep).Failed();
+}
+
+// After the operation that has interrupted it.
+void BeginAgain(Request* request) {
+    request->stage = Request::Stage::Queued;
+    request->take = {};
+    request->takeFlags = 0;
+    request->error = {};
+    request->stateSaved = request->rolledBack = false;
+    request->ticket.BeginAgain();
+}
+
 bool IsUncommitted(const Request& request) {
     return request.take.uid != 0 && (request.takeFlags & SNAPSHOT_TAKE_UNCOMMITTED) != 0;
 }
@@ -246,6 +262,9 @@ void QuiesceEnded(void* data, bool, SnapshotError error) {
         if (error.Failed()) {
             RollBack(request);
         }
+    }
+    if (error.Failed() && std::exchange(request->interrupted, false) && Remove(request)) {
+        return BeginAgain(request);
     }
     request->error = error;
     Complete(request);
@@ -467,8 +486,7 @@ void QuiesceStarted(void* data, bool commitLater, SnapshotError error) {
     request->awaitsGuest = false;
     if (error.Failed() && std::exchange(request->interrupted, false)) {
         quiesceUid = 0;
-        request->stage = Request::Stage::Queued;
-        return request->ticket.BeginAgain();
+        return BeginAgain(request);
     }
     if (error.Failed()) {
         quiesceUid = 0;
@@ -538,9 +556,11 @@ void Begin(Request* request) {
     }
 }
 
-// The guest may take its time to answer, or never do. All else ends by itself.
-void Interrupt(Request* request) {
-    if (request->awaitsGuest && quiesceUid == kQuiesceStarting) {
+// The guest may take its time to answer, or never do. All else ends by itself, and a power-off
+// doesn't wait for a snapshot that the guest only has to finish.
+void Interrupt(Request* request, OperationStop how) {
+    if (request->awaitsGuest && request->Has(SNAPSHOT_QEV_QUIESCED) &&
+        (quiesceUid == kQuiesceStarting || how == OperationStop::Interrupt)) {
         request->interrupted = true;
         ToolsBackup_Cancel();
     }
@@ -657,7 +677,7 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
                  Begin(request);
              },
          .unanswered = [=](OperationEnd why) { EndUnanswered(request, why); },
-         .stop = [=](OperationStop) { Interrupt(request); },
+         .stop = [=](OperationStop how) { Interrupt(request, how); },
          .isWanted =
              [=] { return request->isWanted == nullptr || request->isWanted(request->data); }});
 }

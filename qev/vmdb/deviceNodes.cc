@@ -9,6 +9,7 @@
 #include "qev/calls/automation.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
+#include "qev/main/vui.h"
 #include "qev/vmdb/qevVmdb.h"
 
 namespace {
@@ -109,6 +110,23 @@ void QEVVmdb_SetDevPresent(const std::string& name, int connectResult) {
     });
 }
 
+namespace {
+
+// Whether to try again at each power-on. The guest goes on while the user thinks.
+bool AskWhetherToKeepTrying(const std::string& device) {
+    const VUIGuestGoesOn guestGoesOn;
+    const unsigned answer = MsgQuestion(
+        Msg_YesNoButtons, 0,
+        "@&!*@*@(msg.noAutodetectBackingQuestion)Cannot connect the virtual device %s because no "
+        "corresponding device is available on the host.\n\nDo you want to try to connect this "
+        "virtual device every time you power on the virtual machine?",
+        device.c_str());
+    return Msg_CompareButton(Msg_YesNoButtons, answer, "No") != 0;
+}
+
+}  // namespace
+
+// Callers have given up the locks of single devices.
 std::optional<std::string> QEVVmdb_GetAutodetectHostDevice(const std::string& device) {
     if (const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx()) {
         std::string chosen;
@@ -117,13 +135,7 @@ std::optional<std::string> QEVVmdb_GetAutodetectHostDevice(const std::string& de
             return chosen;
         }
     }
-    const unsigned answer = MsgQuestion(
-        Msg_YesNoButtons, 0,
-        "@&!*@*@(msg.noAutodetectBackingQuestion)Cannot connect the virtual device %s because no "
-        "corresponding device is available on the host.\n\nDo you want to try to connect this "
-        "virtual device every time you power on the virtual machine?",
-        device.c_str());
-    const bool keep = Msg_CompareButton(Msg_YesNoButtons, answer, "No") != 0;
+    const bool keep = AskWhetherToKeepTrying(device);
     if (ConfigDB_GetBool(true, "%s.startConnected", device.c_str()) != keep) {
         ConfigDB_SetBool(keep, "%s.startConnected", device.c_str());
         QEVVmdb_LoadConfig();

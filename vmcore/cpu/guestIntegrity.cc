@@ -273,7 +273,7 @@ bool GI_PowerOn() {
     const bool breakpoints = ConfigDB_GetBool(false, "guestIntegrity.allowGuestBreakpoints");
     *SharedArea_GetPerVM<uint8_t>("giAllowBreakpoints") = breakpoints;
     Checkpoint_RegisterGroup(kGroupName, kGroup, nullptr, nullptr);
-    Log("GI: Guest Integrity enabled%s.\n", breakpoints ? ", breakpoints allowed in GI mode" : "");
+    Log("GI: Guest Integrity is asked for in vain: the monitor has none.\n");
     return true;
 }
 

@@ -4,7 +4,9 @@
 #include <cstring>
 #include <mutex>
 
+#include "lib/log/log.h"
 #include "vmcore/monitorAction.h"
+#include "vmmon/device.h"
 
 namespace {
 
@@ -30,6 +32,10 @@ void TellMonitor(DebugStubMsg what, const DebugStubPoint& point) {
 
 int DebugPoints_Add(DebugPointUser user, const DebugStubPoint& point) {
     DebugStubShared* const shared = kSharedDebugStub.Get();
+    if (!VMMonDevice_HasBreakpoints()) {
+        Log("Breakpoints and watchpoints are refused: guests of this host's KVM run past them.\n");
+        return -1;
+    }
     int number = -1;
     {
         const std::lock_guard lock(pointsLock);

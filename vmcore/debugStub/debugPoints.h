@@ -6,7 +6,8 @@
 
 enum class DebugPointUser { Debugger, Probes };
 
-// Takes one, and has the monitor set it. Its number, or -1 when all are taken.
+// Takes one, and has the monitor set it. Its number, or -1 when all are taken or
+// the host has none.
 int DebugPoints_Add(DebugPointUser user, const DebugStubPoint& point);
 void DebugPoints_Change(int number, const DebugStubPoint& point);
 void DebugPoints_Remove(int number);

@@ -15,6 +15,7 @@
 #include "vmcore/monitorAction.h"
 #include "vmcore/monitorControl.h"
 #include "vmcore/sharedArea.h"
+#include "vmcore/vprobe/vprobeGuest.h"
 
 namespace {
 
@@ -181,7 +182,11 @@ bool AddPoint(const DebugStubPoint& point) {
         Log("Attempting to set duplicate breakpoint (%lx).\n", point.address);
         return true;
     }
-    return DebugPoints_Add(DebugPointUser::Debugger, point) >= 0;
+    int number = DebugPoints_Add(DebugPointUser::Debugger, point);
+    while (number < 0 && VProbeGuest_GivePoint()) {
+        number = DebugPoints_Add(DebugPointUser::Debugger, point);
+    }
+    return number >= 0;
 }
 
 bool RemovePoint(const DebugStubPoint& point) {

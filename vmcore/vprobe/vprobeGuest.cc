@@ -1,6 +1,7 @@
 // Probes at the exit of a function fire where it returns to. Its entry has a breakpoint that notes
 // from where each call comes, and further ones are set there. So such a probe takes two, and sees
-// all calls that are under way from as many places as there are breakpoints left.
+// all calls that are under way from as many places as there are breakpoints left. gdb can have
+// those back.
 #include "vmcore/vprobe/vprobeGuest.h"
 
 #include <algorithm>
@@ -17,6 +18,7 @@
 #include "vmcore/cpu/vcpuRegisters.h"
 #include "vmcore/debugStub/debugPoints.h"
 #include "vmcore/memory/physMem.h"
+#include "vmmon/device.h"
 
 namespace {
 
@@ -53,16 +55,20 @@ bool AddReturnPoint() {
     return number >= 0;
 }
 
-bool HasReturnPoint() {
-    return std::ranges::any_of(points,
-                               [](const Point& point) { return point.use == Point::Use::Return; });
+bool IsReturnPoint(const Point& point) { return point.use == Point::Use::Return; }
+
+// One without a call, else that of the oldest. There must be one.
+auto FindOldestReturnPoint() {
+    return std::ranges::min_element(points, {}, [](const Point& point) {
+        return IsReturnPoint(point) ? point.lastUse : UINT64_MAX;
+    });
 }
 
 // One that is there already, else a free one, else that of the oldest call.
 void WatchReturn(uint64_t address) {
     const auto find = [](uint64_t wanted) {
         return std::ranges::find_if(points, [wanted](const Point& point) {
-            return point.use == Point::Use::Return && point.address == wanted;
+            return IsReturnPoint(point) && point.address == wanted;
         });
     };
     auto point = find(address);
@@ -72,9 +78,7 @@ void WatchReturn(uint64_t address) {
             point = find(0);
         }
         if (point == points.end()) {
-            point = std::ranges::min_element(points, {}, [](const Point& candidate) {
-                return candidate.use == Point::Use::Return ? candidate.lastUse : UINT64_MAX;
-            });
+            point = FindOldestReturnPoint();
         }
         point->address = address;
         DebugPoints_Change(static_cast<int>(point - points.begin()),
@@ -145,10 +149,13 @@ std::vector<const VpDynamicProbe*> TakeReturns(uint64_t address) {
 
 }  // namespace
 
+bool VpEnvHasBreakpoints() { return VMMonDevice_HasBreakpoints(); }
+
 bool VpEnvWatchGuest(const VpDynamicProbe& row) {
     const std::lock_guard guard(lock);
     // First, so that a call that is met at once finds it.
-    if (row.probe.kind == VP_PROBE_EXIT && !HasReturnPoint() && !AddReturnPoint()) {
+    if (row.probe.kind == VP_PROBE_EXIT && std::ranges::none_of(points, IsReturnPoint) &&
+        !AddReturnPoint()) {
         return false;
     }
     const DebugStubPointKind kind = row.probe.kind != VP_PROBE_ACCESS ? DEBUGSTUB_EXECUTE
@@ -172,6 +179,17 @@ void VpEnvForgetGuest() {
     }
     points = {};
     calls.clear();
+}
+
+bool VProbeGuest_GivePoint() {
+    const std::lock_guard guard(lock);
+    if (std::ranges::count_if(points, IsReturnPoint) < 2) {
+        return false;
+    }
+    const auto point = FindOldestReturnPoint();
+    DebugPoints_Remove(static_cast<int>(point - points.begin()));
+    *point = {};
+    return true;
 }
 
 void VProbeGuest_Meet(uint32_t met) {

@@ -137,6 +137,7 @@ struct alignas(sizeof(Instruction)) Blocks::Block {
     uint32_t length;
     uint32_t numRecords;
     uint64_t runs;
+    bool mayWriteItself;  // has been seen to have a page that can be written
     Vector128 bytes[kChunks];
 };
 
@@ -165,7 +166,7 @@ void Blocks::DropAll() {
 
 // Blocks don't cross the end of a part.
 void Blocks::MakeRoom(size_t numRecords) {
-    if (used_ % kPartRecords + numRecords > kPartRecords) {
+    if (used_ % kPartRecords + numRecords >= kPartRecords) {
         const size_t part = (used_ / kPartRecords + 1) % kParts;
         used_ = part * kPartRecords;
         storage_->table.Remove([&](const Block* block) {
@@ -214,6 +215,7 @@ Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     block->length = length;
     block->numRecords = static_cast<uint32_t>(count);
     block->runs = looksAtBreakpoint ? kNever : 0;
+    block->mayWriteItself = false;
     used_ += kHeaderRecords + count + 1;
     storage_->table.Enter(reinterpret_cast<uintptr_t>(host) | cpu.modeTag, block);
     return block;
@@ -282,12 +284,15 @@ bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* bl
             cpu.budget = 0;  // goes by Attend
         }
     }
+    // Once is enough: the page could change between the two again and again.
+    block->mayWriteItself |= cpu.tlb->Writable().MayHave(reinterpret_cast<uintptr_t>(host));
     const bool compiled = compiler_->Compile({.records = block->Records(),
                                               .count = block->numRecords,
                                               .host = host,
                                               .bytes = block->Bytes(host),
                                               .length = block->length,
-                                              .page = page});
+                                              .page = page,
+                                              .mayWriteItself = block->mayWriteItself});
     block->runs = compiled ? 0 : kNever;
     return compiled;
 }

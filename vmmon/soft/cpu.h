@@ -189,6 +189,9 @@ struct CPU {
         uintptr_t distance;  // to the host's memory
         uint64_t ends[2];    // of the offsets at which reads and writes may begin; 0: none
     } stack;
+    uint64_t firstCall;   // the host's stack pointer when no calls are on its stack
+    uint64_t lastCall;    // below it the stack is emptied
+    int32_t budget;       // of blocks, until the clocks are looked at
     int32_t untilSample;  // comparisons of code in pages that aren't watched
     bool holdsMXCSR;      // the host's register has the guest's value
     uint32_t hostMXCSR;
@@ -226,7 +229,6 @@ struct CPU {
     bool shutDown;
     uint32_t numSiblings;  // the machine's other processors
     uint32_t pauses;
-    int32_t budget;  // of blocks, until the clocks are looked at
 
     // ---- The model ----
     std::vector<kvm_cpuid_entry2> leaves;

@@ -128,10 +128,10 @@ SOFT_INLINE bool FindHost(CPU& cpu, SegmentName name, uint64_t offset, unsigned 
     constexpr auto kKind = static_cast<size_t>(kAccess);
     const SegmentWindow& window = cpu.windows[name];
     const uint64_t linear = offset + window.base;
-    const DataTranslation& entry = cpu.tlb->Data(linear);
+    const DataTranslation entry = cpu.tlb->Data(linear);
     *host = reinterpret_cast<void*>(linear + entry.distance);
     return __builtin_expect(offset < window.end[kKind], true) &&
-           __builtin_expect(entry.tags[kKind] == ((linear + bytes - 1) & ~(kPageSize - 1)), true);
+           __builtin_expect(linear - entry.tags[kKind] <= kPageSize - bytes, true);
 }
 
 template <typename T>

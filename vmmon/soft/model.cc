@@ -23,6 +23,7 @@ constexpr uint32_t kAMDSignature = 0x500F00;
 // FPU, DE, PSE, TSC, MSR, PAE, MCE, CX8, APIC, SEP, MTRR, PGE, MCA, CMOV, PAT, CLFLUSH, MMX, FXSR,
 // SSE, SSE2
 constexpr uint32_t kFeatures = 0x0789FBFD;
+constexpr uint32_t kRandomNumbers = 1 << 30;
 // Linux trusts the counters of processors that have it, and then doesn't compare them while it
 // runs: on a busy host their clock would lose.
 constexpr uint32_t kTSCAdjust = 1 << 1;
@@ -57,7 +58,7 @@ std::vector<kvm_cpuid_entry2> ModelLeaves(Vendor vendor) {
     const uint32_t repeated = isAMD ? kFeatures & kFeaturesThatAMDRepeats : 0;
     std::vector<kvm_cpuid_entry2> leaves = {
         VendorLeaf(vendor, kVendorLeaf, kMoreFeaturesLeaf),
-        Leaf(kFeaturesLeaf, signature, kFlushLine, 0, kFeatures),
+        Leaf(kFeaturesLeaf, signature, kFlushLine, kRandomNumbers, kFeatures),
         Leaf(kPowerLeaf, kApicTimerAlwaysRuns, 0, 0, 0),
         Leaf(kMoreFeaturesLeaf, 0, kTSCAdjust, 0, 0),
         isAMD ? VendorLeaf(vendor, kFirstExtendedLeaf, kLastExtendedLeaf)

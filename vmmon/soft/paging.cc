@@ -188,7 +188,7 @@ Mapping FindMapping(CPU& cpu, uint64_t linear, Access access, Privilege privileg
 Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privilege privilege) {
     TLB& tlb = *(privilege == Privilege::User ? cpu.userTLB : cpu.supervisorTLB);
     const uint64_t page = linear & ~(kPageSize - 1);
-    const DataTranslation& data = tlb.Data(linear);
+    const DataTranslation data = tlb.Data(linear);
     const CodeTranslation& code = tlb.Code(linear);
     const bool isFetch = access == Access::Fetch;
     if ((isFetch ? code.tag : data.tags[static_cast<size_t>(access)]) == page) {

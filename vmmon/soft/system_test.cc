@@ -310,6 +310,18 @@ TEST_P(System, HasTheInstructionsOfOlderModes) {
     });
 }
 
+TEST_P(System, HasRandomNumbers) {
+    Check({
+        {"two of them", Long, kOwn | kUser,
+         "rdrand %rbx; jnc 1f; rdrand %rax; jnc 1f; xor %rbx, %rax; setz %al; movzx %al, %eax; 1:",
+         "ax=0"},
+        {"half of one", Long, kOwn,
+         "mov $-1, %rax; rdrand %ax; shr $16, %rax; inc %eax; setnz %al; movzx %al, %eax", "ax=0"},
+        {"announced", Long, kOwn, "mov $1, %eax; cpuid; bt $30, %ecx; setnc %al; movzx %al, %eax",
+         "ax=0"},
+    });
+}
+
 TEST_P(System, ChecksPages) {
     // The entry of DATA's second page.
     const std::string entry = "TABLE + 7 * 8";

@@ -4,24 +4,152 @@
 #include <algorithm>
 #include <bitset>
 #include <cstdint>
-#include <span>
 
 #include "vmmon/soft/architecture.h"
+#include "vmmon/soft/zeroedMemory.h"
 
 namespace soft {
 
 inline constexpr uint64_t kNoPage = 1;
 
 // Where a page's data is, while compiled code and the interpreter need no further look.
-struct alignas(32) DataTranslation {
+struct DataTranslation {
     // The page's linear address where it may be read, and where it may be written. A page that can
     // be written can be read.
     uint64_t tags[2];
     uintptr_t distance;  // from linear to host addresses
 };
-inline constexpr DataTranslation kNoData = {{kNoPage, kNoPage}, 0};
 
-// The same for instructions.
+// Those of data. Compiled code looks a page up at each access, so that nothing counts more than how
+// few instructions that takes: the place of a page is bits 12 to 31 of its address, without a mask,
+// and an access lies in the page if its distance from the tag is small enough. So many places are
+// mostly empty, and in memory that is never touched.
+//
+// An empty place has the tag of a page that belongs to another one, which no address there is near
+// to: that of page 0, which memory that is all zeros has from the start, or in page 0's own place
+// that of page 1.
+class DataTranslations {
+  public:
+    static constexpr unsigned kEntries = 1 << 20;
+
+    DataTranslations() { Forget(0); }
+
+    DataTranslation Of(uint64_t linear) const {
+        const uint32_t place = PlaceOf(linear);
+        return {{tags_[0].values[place], tags_[1].values[place]}, distances_.values[place]};
+    }
+    // kNoPage stands for a tag that is missing.
+    void Insert(uint64_t linear, const DataTranslation& entry, bool isGlobal) {
+        List& list = lists_[isGlobal];
+        if (list.count == kListed) {
+            Drop(&list);
+        }
+        const uint32_t place = PlaceOf(linear);
+        list.places[list.count++] = place;
+        if (const size_t page = place / kPlacesInPage; !touched_.test(page)) {
+            touched_.set(page);
+            numTouched_++;
+        }
+        for (size_t kind = 0; kind < 2; kind++) {
+            tags_[kind].values[place] =
+                entry.tags[kind] != kNoPage ? entry.tags[kind] : EmptyTag(place);
+        }
+        distances_.values[place] = entry.distance;
+    }
+    // From the page at `linear` on.
+    void Drop(uint64_t linear, unsigned numPages) {
+        for (unsigned i = 0; i < numPages; i++) {
+            Forget(PlaceOf(linear + i * kPageSize));
+        }
+    }
+    void DropLocal() {
+        Drop(&lists_[0]);
+        if (numTouched_ > kMostTouched) {
+            DropAll();
+            for (Column* const column : {&tags_[0], &tags_[1], &distances_}) {
+                ZeroedMemory_Clear(column->values, sizeof column->values);
+            }
+            Forget(0);
+            touched_.reset();
+            numTouched_ = 0;
+        }
+    }
+    void DropAll() {
+        for (List& list : lists_) {
+            Drop(&list);
+        }
+    }
+    void DropWriteTags() {
+        for (const List& list : lists_) {
+            for (uint32_t i = 0; i < list.count; i++) {
+                tags_[1].values[list.places[i]] = EmptyTag(list.places[i]);
+            }
+        }
+    }
+
+    // For compiled code: those of page 0.
+    const uint64_t* FirstTag(size_t kind) const { return tags_[kind].values; }
+    const uintptr_t* FirstDistance() const { return distances_.values; }
+
+  private:
+    // Systems put each program at other addresses, so that all of the memory would be touched in
+    // time. It is given back when so many pages of each column are in use, which takes a gigabyte
+    // in one piece.
+    static constexpr unsigned kMostTouched = 512;
+    static constexpr uint32_t kPlacesInPage = kPageSize / sizeof(uint64_t);
+
+    // Then all of a kind are dropped.
+    static constexpr uint32_t kListed = 8192;
+    struct List {
+        uint32_t count;
+        uint32_t places[kListed];
+    };
+    // What belongs together mustn't lie in the same set of the host's caches.
+    struct alignas(64) Column {
+        uint64_t values[kEntries];
+        uint64_t apart[21 * 64 / sizeof(uint64_t)];
+    };
+
+    static uint32_t PlaceOf(uint64_t linear) { return static_cast<uint32_t>(linear) >> kPageShift; }
+    static uint64_t EmptyTag(uint32_t place) { return place == 0 ? kPageSize : 0; }
+    void Forget(uint32_t place) {
+        tags_[0].values[place] = tags_[1].values[place] = EmptyTag(place);
+    }
+    void Drop(List* list) {
+        for (uint32_t i = 0; i < list->count; i++) {
+            Forget(list->places[i]);
+        }
+        list->count = 0;
+    }
+
+    Column tags_[2];
+    Column distances_;
+    List lists_[2];  // where all entries are, local and global ones, and some that have gone
+    std::bitset<kEntries / kPlacesInPage> touched_;  // pages of each column
+    unsigned numTouched_ = 0;
+};
+
+// Pages of the host's memory: those that were noted are found, and a few others.
+class PageFilter {
+  public:
+    void Note(uintptr_t host) { *ByteOf(host) |= MaskOf(host); }
+    bool MayHave(uintptr_t host) const { return (*ByteOf(host) & MaskOf(host)) != 0; }
+    void Clear() { std::ranges::fill(bits_, uint8_t{0}); }
+
+    // For compiled code.
+    const uint8_t* ByteOf(uintptr_t host) const { return &bits_[PlaceOf(host) / 8]; }
+    static uint8_t MaskOf(uintptr_t host) { return static_cast<uint8_t>(1 << PlaceOf(host) % 8); }
+
+  private:
+    static constexpr size_t kPlaces = 1 << 17;
+
+    static size_t PlaceOf(uintptr_t host) { return host / kPageSize % kPlaces; }
+    uint8_t* ByteOf(uintptr_t host) { return &bits_[PlaceOf(host) / 8]; }
+
+    uint8_t bits_[kPlaces / 8];
+};
+
+// The same as DataTranslation for instructions.
 struct CodeTranslation {
     uint64_t tag;
     uintptr_t distance;
@@ -54,7 +182,6 @@ class TranslationTable {
         hasGlobal_ |= isGlobal;
         Of(linear) = entry;
     }
-    std::span<Entry> Entries() { return entries_; }
     // From the page at `linear` on.
     void Drop(uint64_t linear, unsigned numPages) {
         for (unsigned i = 0; i < std::min(numPages, kEntries); i++) {
@@ -124,6 +251,7 @@ class KnownJumps {
     }
     // Often there is little to forget: some systems change their tables at every system call.
     void Clear() {
+        numClears_++;
         if (numListed_ > kListed) {
             std::ranges::fill(entries_, KnownJump{});
             Forget(0);
@@ -138,6 +266,7 @@ class KnownJumps {
     // For compiled code, which enters them, and lists their masked addresses as long as there is
     // room.
     const KnownJump* First() const { return entries_; }
+    uint32_t NumClears() const { return numClears_; }  // each may be a change of where code is
     static constexpr uint32_t kListed = 255;
     const uint32_t* NumListed() const { return &numListed_; }  // up to kListed + 1
     const uint16_t* Listed() const { return listed_; }
@@ -147,6 +276,7 @@ class KnownJumps {
 
     alignas(64) KnownJump entries_[kMask / kStep + 1];
     uint32_t numListed_ = 0;
+    uint32_t numClears_ = 0;
     uint16_t listed_[kListed + 1];
 };
 
@@ -162,12 +292,15 @@ class TLB {
         bool isGlobal;  // it outlives a change of the tables
     };
 
-    DataTranslation& Data(uint64_t linear) { return data_.Of(linear); }
+    DataTranslation Data(uint64_t linear) const { return data_.Of(linear); }
     CodeTranslation& Code(uint64_t linear) { return code_.Of(linear); }
 
     void Insert(uint64_t linear, const DataTranslation& entry, Kind kind) {
         NoteLarge(linear, kind);
         data_.Insert(linear, entry, kind.isGlobal);
+        if (entry.tags[1] != kNoPage) {
+            writable_.Note(linear + entry.distance);
+        }
     }
     void Insert(uint64_t linear, const CodeTranslation& entry, Kind kind) {
         NoteLarge(linear, kind);
@@ -176,12 +309,8 @@ class TLB {
     }
     // What may be read can still be.
     void DropWriteTags() {
-        for (DataTranslation& entry : data_.Entries()) {
-            if (entry.tags[1] > kNoPage) {  // others may never have been touched
-                entry.tags[1] = kNoPage;
-            }
-        }
-        Data(0).tags[1] = kNoPage;
+        data_.DropWriteTags();
+        writable_.Clear();
     }
     // A page of any size.
     void Drop(uint64_t linear) {
@@ -207,6 +336,7 @@ class TLB {
     void DropAll() {
         jumps_.Clear();
         data_.DropAll();
+        writable_.Clear();
         code_.DropAll();
         large_.reset();
         fetched_.reset();
@@ -220,9 +350,10 @@ class TLB {
         }
     }
 
-    using DataTable = TranslationTable<DataTranslation, 4096, kNoData>;
     using CodeTable = TranslationTable<CodeTranslation, 8192, kNoCode>;
-    const DataTable& DataEntries() const { return data_; }
+    // Pages of the host that have had a write tag since all were dropped.
+    const PageFilter& Writable() const { return writable_; }
+    const DataTranslations& DataEntries() const { return data_; }
     const CodeTable& CodeEntries() const { return code_; }
     KnownJumps& Jumps() { return jumps_; }
 
@@ -240,7 +371,8 @@ class TLB {
     static constexpr unsigned kFetchedPages = 1 << 14;
     static size_t PlaceOf(uint64_t linear) { return linear / kPageSize % kFetchedPages; }
 
-    DataTable data_;
+    DataTranslations data_;
+    PageFilter writable_;
     CodeTable code_;
     KnownJumps jumps_;
     uint64_t jumpTag_ = 0;

@@ -12,14 +12,14 @@ namespace {
 
 TEST(TLB, ForgetsWhatIsDropped) {
     constexpr unsigned kRounds = 100;
-    constexpr uint64_t kPages = 1 << 16;
+    constexpr uint64_t kPages = 1 << 19;  // enough for memory to be given back
     constexpr uint64_t kLargePages = 512;
     static TLB tlb;  // so that it lies in zeros
     std::map<uint64_t, TLB::Kind> entered;
     randomCode::Dice dice;
     for (unsigned round = 0; round < kRounds; round++) {
-        // The list of those that aren't global has 1,024 places.
-        const unsigned count = dice.OneOf({3, 1023, 1024, 1025, 5000});
+        // The lists have 1,024 and 8,192 places.
+        const unsigned count = dice.OneOf({3, 1023, 1024, 1025, 5000, 10000});
         const bool hasGlobal = dice.OneIn(2);
         uint64_t page = 0;
         for (unsigned i = 0; i < count; i++) {

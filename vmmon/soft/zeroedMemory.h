@@ -6,8 +6,12 @@
 #include <sys/mman.h>
 
 #include <cstddef>
+#include <cstdint>
+#include <cstring>
 #include <memory>
 #include <new>
+
+#include "lib/misc/page.h"
 
 namespace soft {
 
@@ -18,6 +22,18 @@ inline void* ZeroedMemory_Allocate(size_t bytes) {
         throw std::bad_alloc();
     }
     return memory;
+}
+// Makes it zeros again. The host gets back the pages that lie in it.
+inline void ZeroedMemory_Clear(void* memory, size_t bytes) {
+    auto* const start = static_cast<uint8_t*>(memory);
+    const size_t before = -reinterpret_cast<uintptr_t>(start) % kPageSize;
+    const size_t whole = bytes > before ? (bytes - before) / kPageSize * kPageSize : 0;
+    if (whole == 0 || madvise(start + before, whole, MADV_DONTNEED) != 0) {
+        memset(start, 0, bytes);
+        return;
+    }
+    memset(start, 0, before);
+    memset(start + before + whole, 0, bytes - before - whole);
 }
 inline void ZeroedMemory_Free(void* memory, size_t bytes) { munmap(memory, bytes); }
 

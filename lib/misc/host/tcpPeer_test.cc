@@ -99,6 +99,13 @@ TEST(TcpPeer, KnowsWhoIsBoundToAnInterface) {
     }
 }
 
+// By which the kernel tells of interfaces and of connections. A container may forbid it, as
+// systemd's RestrictAddressFamilies does.
+Descriptor OpenInquiries() {
+    return Descriptor(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+}
+constexpr char kNoNetlink[] = "this host forbids netlink sockets";
+
 // An address of this host by which others reach it; 0 without one.
 in_addr_t FindOuterAddress() {
     ifaddrs* all = nullptr;
@@ -115,6 +122,9 @@ in_addr_t FindOuterAddress() {
 }
 
 TEST(TcpPeer, KnowsThisHostByItsOuterAddress) {
+    if (OpenInquiries().Get() < 0) {
+        GTEST_SKIP() << kNoNetlink;
+    }
     const in_addr_t outer = FindOuterAddress();
     if (outer == 0) {
         GTEST_SKIP() << "this host has no network";
@@ -138,10 +148,13 @@ TEST(TcpPeer, DoesNotTrustWhoHasGone) {
 }
 
 TEST(TcpPeer, KnowsOnlyItsUserInANamespace) {
+    const Descriptor inquiries = OpenInquiries();
+    if (inquiries.Get() < 0) {
+        GTEST_SKIP() << kNoNetlink;
+    }
     const Connection connection = Connect(AF_INET, AF_INET);  // of root
     const Connection ofOther = Connect(AF_INET, AF_INET);
     GiveAway(ofOther);
-    const Descriptor inquiries(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
     const std::optional<bool> isRight = UserNamespace_Run([&](uid_t) {
         const bool isOfRoot = getuid() == 0 && Find(connection) == TcpPeer::Stranger;
         if (!isOfRoot || Find(Connect(AF_INET, AF_INET)) != TcpPeer::Own) {

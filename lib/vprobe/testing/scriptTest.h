@@ -134,6 +134,7 @@ uint64_t VpEnvTime() {
 }
 uint64_t VpEnvTSCHz() { return 2'000'000'000; }
 bool VpEnvWatchGuest(const VpDynamicProbe&) { return ++scriptTest::watched <= 4; }
+bool VpEnvHasBreakpoints() { return true; }
 void VpEnvForgetGuest() { scriptTest::watched = 0; }
 void VpEnvRequestUnload() { scriptTest::unloadRequests++; }
 std::optional<VpDomSyms::Symbol> VpEnvSymbol(VpDomain, uint64_t address) {

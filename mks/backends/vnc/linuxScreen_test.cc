@@ -100,7 +100,7 @@ TEST(LinuxScreen, ShowsTheTextConsole) {
     RfbClient& client = *viewer;
     // As many others as there may be ask for pictures and never read one. Some vanish.
     std::vector<std::unique_ptr<RfbClient>> others;
-    while (others.size() + 1 < VNC_MAX_BACKENDS) {
+    while (others.size() + 1 < VNC_MAX_SESSIONS) {
         others.push_back(screen.Watch());
         others.back()->SetEncodings({RFB_RAW});
         for (int request = 0; request < 20; request++) {

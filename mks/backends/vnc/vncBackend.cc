@@ -214,7 +214,7 @@ void RequestPoll(void* me, bool isOn) {
 void ReleaseElsewhere(const VNCBackend* backend, MKSInputSource* VNCBackend::*kind,
                       uint32_t usage) {
     for (const auto& other : backends) {
-        if (other.get() != backend) {
+        if (other.get() != backend && (*other).*kind != nullptr) {
             MKSInputSource_Forget((*other).*kind, usage);
         }
     }
@@ -266,6 +266,17 @@ void SendPointer(void* me, const VNCPointerEvent& event) {
     MKSInputSource_SendPointer(backend->pointer, report, MKS_INPUT_REMOTE | MKS_INPUT_DESKTOP);
 }
 
+// Clients that are still in the handshake have no input, and there may be many of them.
+bool Admit(void* me) {
+    VNCBackend* const backend = Me(me);
+    if (!MKSRemoteMgr_AdmitConsole(backend->consoleId)) {
+        return false;
+    }
+    backend->keyboard = MKSInputSource_Create(MKSInputSlot::AnyKeyboard);
+    backend->pointer = MKSInputSource_Create(MKSInputSlot::AnyPointer);
+    return backend->keyboard != nullptr && backend->pointer != nullptr;
+}
+
 void LayoutDone(void* key);
 
 void RequestLayout(VNCBackend* backend, const std::vector<MKSDisplayRect>& layout) {
@@ -307,6 +318,7 @@ constexpr VNCServerCallbacks kCallbacks = {
     .scheduleUpdate = ScheduleUpdate,
     .passwordTried = [](void* me,
                         bool isRight) { MKSRemoteMgr_PasswordTried(Me(me)->consoleId, isRight); },
+    .admit = Admit,
     .key = SendKey,
     .pointer = SendPointer,
     .cutText = [](void*, std::string_view text) { MKSRole_HostTextArrived(text); },
@@ -396,14 +408,11 @@ VNCBackend* VNCBackendConstruct(AsyncSocket* asock, const VNCBackendParams& para
     backend->consoleId = params.consoleId;
     backend->asock = asock;
     backend->server = VNCEncode_ServerCreate(BuildConfig(params), &kCallbacks, backend);
-    backend->keyboard = MKSInputSource_Create(MKSInputSlot::AnyKeyboard);
-    backend->pointer = MKSInputSource_Create(MKSInputSlot::AnyPointer);
     AsyncSocket_SetErrorFn(asock, SocketFailed, backend);
     if (backends.size() == 1) {
         VNCSWBStart();
     }
-    if (backend->keyboard == nullptr || backend->pointer == nullptr ||
-        VNCSWBAttach(backend->server.get()) != VNC_SUCCESS ||
+    if (VNCSWBAttach(backend->server.get()) != VNC_SUCCESS ||
         !Start(backend, params.greetingDelayUs)) {
         VNCBackend_Destroy(backend);
         return nullptr;

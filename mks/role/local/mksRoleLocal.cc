@@ -103,6 +103,7 @@ MKS_MODULE_ROW(13, "MKSRole", .powerOn = PowerOn, .powerOff = PowerOff);
 // ---- Input -------------------------------------------------------------------------------------
 
 void MKSRole_SendKeyboardEvent(const MKSInputEvent& event) {
+    SVGA_NoteInput();
     const bool isUSB = VUsbKeyboard_IsActive();
     const auto send = [](bool toUSB, const MKSInputEvent& keys) {
         toUSB ? VUsbKeyboard_InsertKey(keys) : Keyboard_InsertKey(keys);
@@ -131,6 +132,7 @@ void ChooseMouse(Mouse mouse, const MKSInputEvent& event) {
 }  // namespace
 
 void MKSRole_SendPointerEvent(MKSInputEvent& event) {
+    SVGA_NoteInput();
     const bool backdoorIsAbsolute = VMMouse_IsActive();
     if (invertScrolling) {
         event.wheel = static_cast<int8_t>(-event.wheel);

@@ -115,9 +115,29 @@ void UpgradeRunScheduled(bool softPowerOff) {
 
 // --- Whether the machine can be upgraded ---
 
+void TakeOver(Dictionary* converted) {
+    const DictionaryPtr before = ConfigDB_CopyConfig();
+    const auto removeLost = [&](const std::string& name, const std::string&, int) {
+        if (Dictionary_NotSet(converted, name)) {
+            ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
+        }
+        return true;
+    };
+    const auto setChanged = [&](const std::string& name, const std::string& text, int) {
+        if (Dictionary_NotSet(before.get(), name) ||
+            Dictionary_GetAsString(before.get(), name) != text) {
+            ConfigDB_SetAnyEx(ConfigLayer::Config, text, name);
+        }
+        return true;
+    };
+    Dictionary_Iterate(before.get(), removeLost, false);
+    Dictionary_Iterate(converted, setChanged, false);
+}
+
 // Disks of earlier versions have modes that this program lacks, and some have their latest changes
 // in redo logs that only such a mode would find. A machine whose saved state is about to be
-// restored is left as it was saved, until it starts anew.
+// restored is left as it was saved, until it starts anew. A file that can't be written, or mustn't,
+// is converted again at the next start.
 bool ConvertConfigFile(MsgList* messages) {
     const std::optional<CheckpointStateFile> state = Checkpoint_FindVMStateFile();
     if (ConfigDB_CompareConfigVersion(kConfigVersion) >= 0 || Migrate_IsDestination() ||
@@ -132,9 +152,9 @@ bool ConvertConfigFile(MsgList* messages) {
         if (hadNoUSB) {  // nor does it need an adapter that this program would warn about
             Dictionary_Unset(config.get(), "usb.present");
         }
-        if (ConfigDB_ReplaceConfig(config.get())) {
-            return true;
-        }
+        TakeOver(config.get());
+        ConfigDB_WriteConfig();
+        return true;
     }
     MsgList_Append(messages,
                    "@&!*@*@(msg.upgrade.configVersion)The virtual machine's file is of an earlier "

@@ -155,6 +155,17 @@ TEST_F(Upgrade, ConvertsFilesOfEarlierVersions) {
     }
 }
 
+TEST_F(Upgrade, ConvertsWhatItMustNotWrite) {
+    Configure(std::string(kVersion10) +
+              "config.readOnly = TRUE\nide0:0.present = TRUE\nide0:0.fileName = disk\n"
+              "ide0:0.mode = undoable\n");
+    ConfigDB_SetInt32(7, "config.version");
+    EXPECT_TRUE(PowerOnModule("Upgrade"));
+    EXPECT_EQ(ConfigDB_GetInt32(0, "config.version"), 8);
+    EXPECT_EQ(ConfigDB_GetString("", "ide0:0.mode"), "persistent");
+    EXPECT_THAT(SavedConfig(), HasSubstr("undoable"));
+}
+
 TEST_F(Upgrade, UpgradesOnRequestAndClearsTheSchedule) {
     const struct {
         const char* what;

@@ -25,6 +25,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/devicePowerOnInt.h"
 #include "qev/main/vm.h"
@@ -506,6 +507,21 @@ Device* FindAdapter(const AdapterClass& row, const std::string& name) {
     return nullptr;
 }
 
+// A disk that can't be removed by itself doesn't go with its controller either. Empty without one.
+std::string FindFixedDisk(const std::string& adapter) {
+    if (GuestOS_ConfigGetBool("ahci.port.hotplug.enabled")) {
+        return "";
+    }
+    const std::string prefix = adapter + ":";
+    for (const FTConfigDevice& disk :
+         FTConfig_ListDevices(ConfigDB_GetCfgView(), FTCONFIG_SATA | FTCONFIG_DISKS)) {
+        if (strncasecmp(disk.name.c_str(), prefix.c_str(), prefix.size()) == 0) {
+            return disk.name;
+        }
+    }
+    return "";
+}
+
 int HotRemove(const std::string& deviceName, MsgList* messages) {
     const char* name = deviceName.c_str();
     if (name[0] == '\0') {
@@ -546,6 +562,13 @@ int HotRemove(const std::string& deviceName, MsgList* messages) {
                        "@&!*@*@(msg.devicePowerOn.hotRemoveAdapter.absent)The virtual machine has "
                        "no device '%s'.\n",
                        name);
+        return HOTPLUG_FAILED;
+    }
+    if (const std::string disk = FindFixedDisk(deviceName); !disk.empty()) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveAdapter.disk)'%s' can't be removed "
+                       "while the virtual machine is powered on: it has the disk '%s'.\n",
+                       name, disk.c_str());
         return HOTPLUG_FAILED;
     }
     if (!PCI_SendHotPlugEvent(false, device)) {

@@ -20,7 +20,6 @@
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
-#include "lib/panic/panicSupport.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
 #include "lib/thread/vthread.h"
@@ -136,9 +135,10 @@ void Host_CheckFreeSpace(void* data) {
                             "Would you like to continue?\nSelect %s to continue, %s to "
                             "terminate the session.\n",
                             directory.c_str(), retry.c_str(), abort.c_str());
-    if (answer != 0) {
-        Panic_SetMsgPostOnPanic(false);
-        Panic("User-requested abort (filesystem is full)\n");
+    if (answer != 0) {  // also when a client has asked for the power-off
+        Log("%s: The file system is full. Powering off.\n", __func__);
+        QEVRequestPowerOff();
+        return;
     }
     CheckAgain(vm, host->repeatUs);
     host->repeatUs = std::min(2 * host->repeatUs, kLongestRepeatUs);

@@ -41,6 +41,7 @@ bool directoryFails;
 int clockRateError;
 
 PollCallbackFn spaceCheck;
+int powerOffs;
 std::vector<int64_t> checkDelaysS;
 std::vector<uint64_t> freeBlocks;  // what the disk says, the last first; none: it fails
 
@@ -81,6 +82,7 @@ const HostNumaOps* Host_LoadLibnuma() { return maxNode < 0 ? nullptr : &kNuma; }
 int Hostinfo_OSVersion(unsigned index) { return kernel[index]; }
 int Hostinfo_NumProcessors() { return 4; }
 bool PTSC_Init(uint64_t) { return true; }
+bool QEVRequestPowerOff() { return ++powerOffs != 0; }
 bool Util_EnsureDirectory(const std::string&, mode_t) { return !directoryFails; }
 int VMMon_SetHostClockRate(unsigned) {
     errno = clockRateError;
@@ -209,7 +211,9 @@ TEST_F(Host, AsksForRoomOnAFullDisk) {
                                       "msg.hostPosix.tempstatfail"));
     EXPECT_THAT(checkDelaysS, ElementsAre(10, 10, 1, 2, 10, 1));
     answer = 1;
-    EXPECT_DEATH(spaceCheck(&vm), "User-requested abort");
+    spaceCheck(&vm);
+    EXPECT_EQ(powerOffs, 1);
+    EXPECT_EQ(checkDelaysS.size(), 6u);
     DevicesPowerOffAll();
     theCurrentVM = nullptr;
 }

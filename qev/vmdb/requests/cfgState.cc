@@ -483,13 +483,9 @@ VmdbError Plan(VmdbCtx* context, CfgRequest* request) {
 }
 
 VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* changed) {
-    int32_t configVersion;
-    int32_t hwVersion;
-    VMDB_TRY(Vmdb_GetInt(context, std::string(kVmPath) + "/qev/cfgVersion", &configVersion));
-    VMDB_TRY(Vmdb_GetInt(context, std::string(kVmPath) + "/qev/hwVersion", &hwVersion));
     VMDB_TRY(Vmdb_SetCurrentPath(context, request.val));
     return QEVVmdb_ChangeConfig([&](CfgView* view) -> VmdbError {
-        VMDB_TRY(VmdbVmCfg_CfgWrite(context, view, configVersion, hwVersion, changed));
+        VMDB_TRY(QEVVmdb_WriteChanges(context, view, changed));
         for (const auto& [name, add] : request.actions.devices) {
             view->SetBool(!add, name + ".present");
         }
@@ -520,15 +516,19 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
     QEVVmdb_RefreshConfig();
     VMDB_TRY(Plan(context, &request));
 
+    bool syncTime;
+    VMDB_TRY(Vmdb_GetBool(context, request.val + "toolsSyncTime", &syncTime));
+    const bool changesSyncTime = syncTime != ConfigDB_GetBool(false, "tools.syncTime");
+
     RemoteDevices devices(context, remDev);
     VMDB_TRY(devices.Disconnect());
     bool changed = false;
     VMDB_TRY(WriteSettings(context, request, &changed));
     const bool allConnected = devices.Reconnect();
 
-    bool syncTime;
-    VMDB_TRY(Vmdb_GetBool(context, request.val + "toolsSyncTime", &syncTime));
-    Tools_SetOption("synctime", syncTime ? "1" : "0");
+    if (changesSyncTime) {  // the tools hear of it
+        Tools_SetOption("synctime", syncTime ? "1" : "0");
+    }
     bool saved = true;
     if (changed) {
         saved = QEVVmdb_SaveConfig();

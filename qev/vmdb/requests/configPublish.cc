@@ -56,15 +56,32 @@ VmdbError WriteRawConfig(VmdbCtx* context) {
     return VmdbVmCfg_CfgReadRaw(context, ConfigDB_GetCfgView());
 }
 
+// What a write of the tree would set though no client has changed it. The tree is read for it into
+// a request that nobody sees.
+VmdbError Rehearse(CfgView* view, int32_t configVersion, int32_t hwVersion,
+                   VmdbVmCfgSettings* settings) {
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    if (context == nullptr) {
+        return VMDB_ERROR;
+    }
+    const auto rehearse = [&]() -> VmdbError {
+        std::string request;
+        VMDB_TRY(Vmdb_NewArrayIndex(context.get(), "qev/cfgState/req/#", &request));
+        VMDB_TRY(Vmdb_SetCurrentPath(context.get(), request + "val/"));
+        VMDB_TRY(VmdbVmCfg_CfgRead(context.get(), QEVVmdb_GetConfigPath(), view, configVersion,
+                                   hwVersion, nullptr));
+        return VmdbVmCfg_CfgRehearse(context.get(), view, configVersion, hwVersion, settings);
+    };
+    VMDB_TRY(Vmdb_BeginTransaction(context.get()));
+    const VmdbError error = rehearse();
+    (void)Vmdb_EndTransaction(context.get(), VmdbEnd::Abort);
+    return error;
+}
+
 VmdbError TakeEdit(VmdbCtx* context, bool* changed) {
-    int32_t hwVersion;
-    int32_t configVersion;
-    VMDB_TRY(Vmdb_GetInt(context, "qev/hwVersion", &hwVersion));
-    VMDB_TRY(Vmdb_GetInt(context, "qev/cfgVersion", &configVersion));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kConfig));
-    VMDB_TRY(QEVVmdb_ChangeConfig([&](CfgView* view) {
-        return VmdbVmCfg_CfgWrite(context, view, configVersion, hwVersion, changed);
-    }));
+    VMDB_TRY(QEVVmdb_ChangeConfig(
+        [&](CfgView* view) { return QEVVmdb_WriteChanges(context, view, changed); }));
     return Vmdb_SetCurrentPath(context, kVmPath);
 }
 
@@ -178,6 +195,16 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
         error = VMDB_ERROR;
     }
     return error;
+}
+
+VmdbError QEVVmdb_WriteChanges(VmdbCtx* context, CfgView* view, bool* changed) {
+    int32_t configVersion;
+    int32_t hwVersion;
+    VmdbVmCfgSettings unchanged;
+    VMDB_TRY(Vmdb_GetInt(context, std::string(kVmPath) + "/qev/cfgVersion", &configVersion));
+    VMDB_TRY(Vmdb_GetInt(context, std::string(kVmPath) + "/qev/hwVersion", &hwVersion));
+    VMDB_TRY(Rehearse(view, configVersion, hwVersion, &unchanged));
+    return VmdbVmCfg_CfgWrite(context, view, configVersion, hwVersion, unchanged, changed);
 }
 
 void QEVVmdb_RefreshConfig() { Republish(Counts::Caller); }

@@ -12,6 +12,9 @@
 // Lets `change` set keys, and takes all of them over or, when it fails or the rules refuse one,
 // none; the user has then been told. The machine's file isn't written yet.
 VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change);
+// Writes what a client has changed in its copy of the tree, which is at the context's current path.
+// For the above.
+VmdbError QEVVmdb_WriteChanges(VmdbCtx* context, CfgView* view, bool* changed);
 // Writes the file after a client's change. False when that failed, of which the user has been told:
 // the settings are in force, and the next write saves them.
 bool QEVVmdb_SaveConfig();

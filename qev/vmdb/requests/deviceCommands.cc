@@ -145,6 +145,7 @@ bool UserWantsTools() {
                                         "@&!*@*@(button.toolInstall.cancel)Cancel", nullptr};
     constexpr unsigned kCancel = 1;
     const std::string product = ProductState_GetName();
+    const VUIGuestGoesOn guestGoesOn;
     if (GuestOS_IsWindows(GuestOS_GetId())) {
         return MsgQuestion(
                    kButtons, 0,

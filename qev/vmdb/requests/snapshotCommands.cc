@@ -31,10 +31,16 @@ void Unstun() {
     }
 }
 
+// Beside the commands, and with the tree of snapshots.
+VmdbError PublishStunned(VmdbCtx* context, bool stunned) {
+    for (const char* const node : {"/qev/snapshot/stunned", "/snapshot/stunned"}) {
+        VMDB_TRY(Vmdb_SetBoolIfModified(context, std::string(kVmPath) + node, stunned, nullptr));
+    }
+    return VMDB_SUCCESS;
+}
+
 void PublishUnstunned() {
-    QEVVmdb_Publish(__func__, [](VmdbCtx* context) {
-        return Vmdb_SetBoolIfModified(context, "qev/snapshot/stunned", false, nullptr);
-    });
+    QEVVmdb_Publish(__func__, [](VmdbCtx* context) { return PublishStunned(context, false); });
 }
 
 void ClientLost(const std::string& client) {
@@ -74,7 +80,7 @@ void AnswerFailure(VmdbCtx* context, SnapshotError error, const char* what) {
 
 void AnswerTake(VmdbCtx* context, const std::string& name, int32_t uid) {
     static_cast<void>(QEVVmdb_CountConfigChange(context));
-    static_cast<void>(Vmdb_SetBool(context, "../../stunned", false));
+    static_cast<void>(PublishStunned(context, false));
     static_cast<void>(Vmdb_SetInt(context, "op/" + name + "/out/snapshotUID", uid));
     QEVVmdbCmdSetStatus(context, {});
 }
@@ -179,7 +185,7 @@ VmdbError SetStunned(VmdbCtx* context, bool stunned) {
             QEV_StopVCPUs(true, kName);
         }
     }
-    VMDB_TRY(Vmdb_SetBool(context, "../../stunned", stunned));
+    VMDB_TRY(PublishStunned(context, stunned));
     QEVVmdbCmdSetStatus(context, {});
     return VMDB_SUCCESS;
 }

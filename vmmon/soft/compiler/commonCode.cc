@@ -15,6 +15,12 @@ constexpr unsigned kPush = 0x50;
 constexpr unsigned kPop = 0x58;
 constexpr uint8_t kReturn = 0xC3;
 
+// Where no call was noted, a return is compared with this address. One that does lead there leaves
+// the code: that is right for any address at which a page can begin.
+constexpr uint64_t kNoReturn = 0;
+// Of the stack, for calls.
+constexpr int32_t kMostCallBytes = 16 << 10;
+
 }  // namespace
 
 class Compiler::CommonCode {
@@ -31,6 +37,7 @@ class Compiler::CommonCode {
     void WriteLeave();
     void WriteLoadOfMXCSR();
     void WriteNoteVersion();
+    void WriteMoveStack(bool isUser);
 
     uint8_t* End() const { return code_.Next(); }
 
@@ -43,8 +50,8 @@ class Compiler::CommonCode {
     void LoadRegisters();
     void StoreRegisters();
     void PushOrPop(unsigned opcode, HostRegister reg);
-    void AddToStack(unsigned operation) {
-        code_.Arithmetic(operation, 8, Operand::Register(kHostStack), 8);
+    void AddToStack(unsigned operation, int32_t bytes = 8) {
+        code_.Arithmetic(operation, 8, Operand::Register(kHostStack), bytes);
     }
     void JumpOutOfCode() {
         code_.SetImmediate(kAX, kRIPIsSet);
@@ -119,6 +126,8 @@ void Compiler::CommonCode::WriteLoadOfMXCSR() {
 // ---- In and out --------------------------------------------------------------------------------
 
 // uint32_t enter(void* record, const uint8_t* code)
+//
+// A return to kNoReturn comes back here, and then to WriteExit's code, which follows.
 void Compiler::CommonCode::WriteEntry() {
     compiler_.enter_ = code_.Next();
     for (const HostRegister reg : kSaved) {
@@ -126,9 +135,21 @@ void Compiler::CommonCode::WriteEntry() {
     }
     AddToStack(kSubtract);
     code_.Move(kRecord, kDI);
+    code_.SetImmediate(kAX, kNoReturn);
+    PushOrPop(kPush, kAX);
+    uint8_t* const returned = code_.LoadNearAddress(kAX);
+    PushOrPop(kPush, kAX);
+    code_.Store(Field(&cpu_.firstCall), kHostStack);
+    code_.LoadAddress(kAX, Operand::Memory(kHostStack, -kMostCallBytes));
+    code_.Store(Field(&cpu_.lastCall), kAX);
     code_.Move(kAX, kSI);
     LoadRegisters();
     code_.Emit(0xFF, 4, 4, Operand::Register(kAX));
+
+    code_.BindHere(returned);
+    code_.Load(kCX, Field(&cpu_.codePage));
+    code_.Store(Field(&cpu_.RIP()), kCX);
+    code_.SetImmediate(kAX, kRIPIsSet);
 }
 
 void Compiler::CommonCode::WriteExit() {
@@ -139,7 +160,8 @@ void Compiler::CommonCode::WriteExit() {
         SetHoldsMXCSR(false);
     });
     leaveSaved_ = code_.Next();
-    AddToStack(kAdd);
+    code_.Load(kHostStack, Field(&cpu_.firstCall));
+    AddToStack(kAdd, 3 * 8);
     for (size_t i = std::size(kSaved); i-- != 0;) {
         PushOrPop(kPop, kSaved[i]);
     }
@@ -167,7 +189,6 @@ void Compiler::CommonCode::WriteCallOfSite() {
 
     code_.BindHere(left);
     SetHoldsMXCSR(false);
-    AddToStack(kAdd);
     code_.SetImmediate(kAX, kRIPIsSet);
     code_.JumpTo(leaveSaved_);
 }
@@ -292,6 +313,44 @@ void Compiler::CommonCode::WriteNoteVersion() {
     code_.Emit(0xFF, 4, 4, Operand::Register(kCX));
 }
 
+// An access to the stack has missed its page. If RSP has moved to another one, which can be read,
+// the next accesses are compared with that. Keeps RCX.
+void Compiler::CommonCode::WriteMoveStack(bool isUser) {
+    const DataTranslations& table = (isUser ? cpu_.userTLB : cpu_.supervisorTLB)->DataEntries();
+    const auto ofEntry = [&](const void* member) {
+        Operand operand = Field(member);
+        operand.index = kAX;
+        operand.scale = 3;
+        return operand;
+    };
+    const auto setEnd = [&](Access access, uint64_t end) {
+        code_.Emit(0xC7, 8, 0, Field(&cpu_.stack.ends[static_cast<size_t>(access)]));
+        code_.Put(static_cast<int32_t>(end));
+    };
+    compiler_.moveStack_[isUser] = code_.Next();
+    code_.Move(kDX, kHomes[RSP]);
+    code_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
+    code_.Emit(0x3B, 8, kDX, Field(&cpu_.stack.page));
+    uint8_t* const isSame = code_.JumpIf(kIfZero);
+    code_.EmitRegisters(0x8B, 4, kAX, kDX);
+    code_.Emit(0xC1, 4, 5, Operand::Register(kAX));
+    code_.Put(static_cast<uint8_t>(kPageShift));
+    code_.Emit(0x3B, 8, kDX, ofEntry(table.FirstTag(static_cast<size_t>(Access::Read))));
+    uint8_t* const isUnknown = code_.JumpIf(kIfNotZero);
+    code_.Store(Field(&cpu_.stack.page), kDX);
+    setEnd(Access::Read, BlockCompiler::kStackEnd);
+    setEnd(Access::Write, 0);
+    code_.Emit(0x3B, 8, kDX, ofEntry(table.FirstTag(static_cast<size_t>(Access::Write))));
+    uint8_t* const isReadOnly = code_.JumpIf(kIfNotZero);
+    setEnd(Access::Write, BlockCompiler::kStackEnd);
+    code_.BindHere(isReadOnly);
+    code_.Load(kDX, ofEntry(table.FirstDistance()));
+    code_.Store(Field(&cpu_.stack.distance), kDX);
+    code_.BindHere(isUnknown);
+    code_.BindHere(isSame);
+    code_.Put(kReturn);
+}
+
 uint8_t* Compiler::WriteCommonCode() {
     CommonCode code(this);
     code.WriteEntry();
@@ -300,6 +359,7 @@ uint8_t* Compiler::WriteCommonCode() {
     for (const bool isUser : {false, true}) {
         code.WriteJumpToHost(isUser);
         code.WriteJumpToAddress(isUser);
+        code.WriteMoveStack(isUser);
     }
     code.WriteLeave();
     code.WriteLoadOfMXCSR();

@@ -21,6 +21,7 @@ namespace {
 
 // The memory for code is used in turns. When all of it has been, the code in its oldest part goes.
 constexpr size_t kPartBytes = 8 << 20;
+constexpr size_t kOftenBytes = 3 << 20;  // of a part; what rarely runs lies behind them
 // So much for all processors together, but at least two parts for each. A C compiler needs six:
 // with four, a third of its time goes into compiling the same code again and again.
 constexpr size_t kSharedParts = 64;
@@ -105,6 +106,7 @@ Compiler::Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* wr
       storage_(ZeroedMemory_Make<Storage>()),
       numParts_(std::clamp<size_t>(kSharedParts / (cpu->numSiblings + 1), 2, kParts)) {
     next_ = firstBlock_ = WriteCommonCode();
+    nextRare_ = writable_ + kOftenBytes;
 }
 
 Compiler::~Compiler() {
@@ -117,6 +119,7 @@ void Compiler::Clear() {
     ForgetJumps();
     std::ranges::fill(numLinks_, 0);
     next_ = firstBlock_;
+    nextRare_ = writable_ + kOftenBytes;
     part_ = 0;
     openLink_ = nullptr;
 }
@@ -151,9 +154,9 @@ void Compiler::ForgetPart(size_t part) {
 
 // No translation changes while compiled code runs.
 static void RefreshStack(CPU& cpu) {
-    constexpr uint64_t kEnd = kPageSize - BlockCompiler::kMaxStackBytes + 1;
+    constexpr uint64_t kEnd = BlockCompiler::kStackEnd;
     const uint64_t page = cpu.regs[RSP] & ~(kPageSize - 1);
-    const DataTranslation& entry = cpu.tlb->Data(page);
+    const DataTranslation entry = cpu.tlb->Data(page);
     cpu.stack = {
         page, entry.distance, {entry.tags[0] == page ? kEnd : 0, entry.tags[1] == page ? kEnd : 0}};
 }
@@ -165,12 +168,14 @@ uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
     const uint64_t start = cpu->codePage + host % kPageSize;
     cpu->RIP() = start;
     cpu->codeWindow = host - kCodeWindowLead;
+    const uint32_t numClears = cpu->tlb->Jumps().NumClears();
     if (!RunCatching(*cpu, [&] { pair[0].handler(*cpu, pair[0]); })) {
         cpu->leave = true;
     }
     RefreshStack(*cpu);
     return cpu->leave || site->isLast || cpu->RIP() != start + site->in.end ||
-           CodeTagOf(*cpu) != cpu->codeTag;
+           cpu->tlb->Jumps().NumClears() != numClears || CodeTagOf(*cpu) != cpu->codeTag ||
+           (!site->mayWriteBlock && cpu->tlb->Writable().MayHave(host));
 }
 
 // ---- Finding and running code ------------------------------------------------------------------
@@ -186,10 +191,12 @@ void Compiler::Bind(Link* link, const uint8_t* code, const uint8_t* host) {
 }
 
 bool Compiler::Compile(const Source& source) {
-    if (next_ + BlockCompiler::kMaxCodeBytes > writable_ + (part_ + 1) * kPartBytes ||
+    if (next_ + BlockCompiler::kMaxCodeBytes > writable_ + part_ * kPartBytes + kOftenBytes ||
+        nextRare_ + BlockCompiler::kMaxCodeBytes > writable_ + (part_ + 1) * kPartBytes ||
         numLinks_[part_] + BlockCompiler::kMaxLinks > Storage::kMaxLinks) {
         part_ = (part_ + 1) % numParts_;
         next_ = part_ == 0 ? firstBlock_ : writable_ + part_ * kPartBytes;
+        nextRare_ = writable_ + part_ * kPartBytes + kOftenBytes;
         ForgetPart(part_);
     }
     cpu_.codeTag = CodeTagOf(cpu_);
@@ -198,6 +205,7 @@ bool Compiler::Compile(const Source& source) {
         return false;
     }
     next_ = block.End();
+    nextRare_ = block.RareEnd();
     const uint8_t* const code = executable_ + (block.Code() - writable_);
     const uint64_t key = reinterpret_cast<uintptr_t>(source.host) | cpu_.codeTag;
     if (const uint8_t* const old = storage_->code.Find(key); old != nullptr) {

@@ -19,8 +19,16 @@
 // Blocks jump to each other directly, once both are compiled. Where the target is known only when a
 // jump runs, it is looked up by its address (KnownJumps), or else in the TLB and in a table.
 //
+// The guest's calls are calls of the host, whose processor predicts where a return leads. A call
+// first pushes the address that the guest will return to. A return to another one is looked up like
+// any jump, and drops the last call. The host's stack is emptied when code is left, which it is as
+// soon as the address of any code may lead elsewhere: so what is on it always holds.
+//
+// Every loop and every call looks at interrupts and the budget (PollOr). What is left between two
+// of these looks ends soon: it only leads forward in its page, or back to where a call has been.
+//
 // The memory for code is touched as it is needed, and then used again from its start on: the oldest
-// code goes first.
+// code goes first. What rarely runs lies apart, so that the host's caches hold more of the rest.
 //
 // Each processor has its own code, which only its thread touches. The memory is never writable and
 // executable at one address.
@@ -56,6 +64,7 @@ class Compiler {
         size_t length;
         const uint8_t* next = nullptr;    // the page that the only instruction reaches into
         CodePages::Page* page = nullptr;  // that can be watched
+        bool mayWriteItself = true;       // the processor has been able to write to its page
     };
     // For the processor's present mode. False for a block that isn't worth it.
     bool Compile(const Source& source);
@@ -99,6 +108,7 @@ class Compiler {
 
     uint8_t* firstBlock_ = nullptr;  // behind the common code; like all below, writable addresses
     uint8_t* next_ = nullptr;
+    uint8_t* nextRare_ = nullptr;  // the same for what rarely runs
     static constexpr size_t kParts = 8;
     const size_t numParts_;  // that are used
     size_t part_ = 0;        // in which `next_` is
@@ -112,6 +122,7 @@ class Compiler {
     // For supervisor and user.
     uint8_t* goToAddress_[2] = {};  // with the address in RCX
     uint8_t* goToHost_[2] = {};     // with the host address in RCX, the page in RDX
+    uint8_t* moveStack_[2] = {};    // CPU::stack, to the page of RSP
     uint8_t* loadMXCSR_ = nullptr;
     uint8_t* noteVersion_ = nullptr;  // with the place in EAX and the version in EDX
     uint8_t* leaveTo_ = nullptr;      // with RIP in RCX

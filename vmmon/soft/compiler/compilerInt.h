@@ -29,7 +29,7 @@ inline constexpr HostRegister kHomes[kRegisters] = {
     8, kNoRegister, kNoRegister, kNoRegister, 12, 13, kNoRegister, kNoRegister};
 
 // RBP points behind the record's start, so that the short displacements reach more of it.
-inline constexpr ptrdiff_t kRecordBias = 64;
+inline constexpr ptrdiff_t kRecordBias = 128;
 
 // Behind the place of a version in the code: it, and the jump to the comparison.
 inline constexpr int32_t kVersionBytes = 10;
@@ -70,6 +70,7 @@ struct Compiler::Site {
     Instruction in;
     const uint8_t* host;  // of its block
     bool isLast;          // no code follows, even if the next instruction does
+    bool mayWriteBlock;   // BlockCompiler::mayWriteItself_
 };
 
 struct Compiler::Storage {
@@ -86,12 +87,15 @@ class BlockCompiler {
     static constexpr size_t kMaxLinks = 512;
     // That one access to the stack takes at most.
     static constexpr size_t kMaxStackBytes = 64;
+    // Of the offsets in the stack's page at which they begin.
+    static constexpr uint64_t kStackEnd = kPageSize - kMaxStackBytes + 1;
 
     BlockCompiler(Compiler* compiler, const Compiler::Source& source);
     // False for a block that isn't worth it.
     bool Run();
     uint8_t* Code() const { return start_; }
-    uint8_t* End() const { return asm_.Next(); }
+    uint8_t* End() const { return end_; }
+    uint8_t* RareEnd() const { return asm_.Next(); }
 
   private:
     static constexpr size_t kMaxRecords = kBlockBytes + 1;
@@ -186,6 +190,7 @@ class BlockCompiler {
     };
     struct StackMiss {  // the page isn't that of CPU::stack
         uint8_t* jump;
+        Operand address;
         unsigned bytes;
         Access access;
         size_t detour;
@@ -197,9 +202,19 @@ class BlockCompiler {
         bool isLast;
     };
     struct Exit {
-        enum class Kind : uint8_t { Link, Poll, PollOwnStart, Address } kind;
+        enum class Kind : uint8_t {
+            Link,
+            Far,    // to another page
+            Leave,  // with a result
+        } kind;
         uint8_t* jump;
-        int64_t target;  // from the page's start
+        int64_t target;  // from the page's start; or the result
+    };
+    struct FarJump {
+        uint8_t* differs;  // the jump for another host address than the expected one
+        uint8_t* linked;
+        uint8_t* expected;
+        const uint8_t* returnPoint;  // null: it isn't a call
     };
 
     // ---- blockPlans.cc ----
@@ -255,25 +270,35 @@ class BlockCompiler {
 
     Operand AddressOperand(const Instruction& in);
     void WriteAddress(const Instruction& in);
-    // From the linear address in RCX to that of the host.
-    void Translate(unsigned bytes, Access access, bool aligned = false);
+    // From a linear address, a register and a displacement, to that of the host. Needs RAX from
+    // then on, and changes RDX.
+    Operand Translate(const Operand& address, unsigned bytes, Access access, bool aligned = false);
     // The same for one that is mostly in the stack's page.
-    void TranslateOnStack(unsigned bytes, Access access);
-    void FindEntry();
+    Operand TranslateOnStack(const Operand& address, unsigned bytes, Access access);
+    Operand TranslateOperand(const Instruction& in, unsigned bytes, Access access,
+                             bool aligned = false);
+    void TranslateInPlace(unsigned bytes, Access access, bool aligned = false);
+    Operand StackOperand(int32_t distance);
+    void KeepAddress(Operand* host);
+    void FindEntry(const Operand& address, unsigned bytes, Access access);
     Operand EntryField(const void* member) const;
-    void AvoidOwnBlock(unsigned bytes);
+    void AvoidOwnBlock(const Operand& host, unsigned bytes);
     void WriteStackMisses();
-    void TranslateOperand(const Instruction& in, unsigned bytes, Access access,
-                          bool aligned = false);
     // Checks that code may be fetched from the address in RCX.
     void CheckFetch();
     void Detach(uint8_t* jump) { detour_.jumps[detour_.count++] = jump; }
     void CallSite(const Instruction& in, bool isLast);
     void WriteSites();
     void PushNextRIP(const Instruction& in);
-    void GoTo(int64_t target, int64_t from, int condition);
-    void WriteKnownJump(int32_t dropped);
-    void WriteFarExit(const Exit& exit);
+    void GoTo(int64_t target, int64_t from, int condition, bool calls = false);
+    bool NoteReturn(const Instruction& in);
+    void WriteReturnPoint(const Instruction& in);
+    void WriteReturn(const Instruction& in);
+    void WriteUnmatchedReturn();
+    void GoToFetched();
+    void WriteKnownJump(int32_t dropped, bool calls = false);
+    void WriteFarJump(int64_t target, bool calls);
+    void WriteFarExit(const FarJump& far);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
     uint32_t AddLink(const Compiler::Link& link);
@@ -295,8 +320,12 @@ class BlockCompiler {
     const bool is64Bit_;
     const bool isUser_;
     const bool hasSSE_;
+    // The block's stores may reach it, and are compared with where it is. Other blocks only run
+    // while the processor has no write tag for their page.
+    const bool mayWriteItself_;
     const int64_t startOffset_;  // in the page
     uint8_t* const start_;
+    uint8_t* end_ = nullptr;  // of what often runs
     Assembler asm_;
     const uint8_t* ownStart_ = nullptr;  // behind the comparison
     uint8_t* version_ = nullptr;         // where the page's version is in the code
@@ -320,8 +349,13 @@ class BlockCompiler {
     size_t numStackMisses_ = 0;
     SiteReference sites_[kMaxRecords];
     size_t numSites_ = 0;
-    Exit exits_[kMaxRecords + 1];
+    Exit exits_[2 * kMaxRecords + 4];
     size_t numExits_ = 0;
+    FarJump farJumps_[kMaxRecords];
+    size_t numFarJumps_ = 0;
+    uint8_t* tooManyCalls_ = nullptr;  // the jump for a full stack
+    const uint8_t* hasRoom_ = nullptr;
+    uint8_t* unmatched_ = nullptr;  // the jump for a return to another address than the last call's
 };
 
 }  // namespace soft

@@ -215,11 +215,11 @@ void BlockCompiler::WriteVector(const Instruction& in, const Plan& plan) {
     if (vector.computes) {
         NeedMXCSR();
     }
-    if (in.inMemory) {
-        TranslateOperand(in, vector.memoryBytes, writesMemory ? Access::Write : Access::Read,
-                         vector.aligned);
-    }
     Operand rm = Operand::Memory(kCX);
+    if (in.inMemory) {
+        rm = TranslateOperand(in, vector.memoryBytes, writesMemory ? Access::Write : Access::Read,
+                              vector.aligned);
+    }
     const bool isGeneralRM = vector.use == Use::FromGeneral || vector.use == Use::StoreGeneral;
     if (!in.inMemory && isGeneralRM) {
         rm = Operand::Register(Place(in.rm, in.operandBytes, vector.use == Use::FromGeneral, kAX));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/misc/random.h"
 #include "vmmon/soft/chips/chips.h"
 #include "vmmon/soft/instructions/instructions.h"
 #include "vmmon/soft/instructions/msrs.h"
@@ -233,6 +234,16 @@ void ReadTSC(CPU& cpu, const Instruction&) {
     SetHalves(cpu, *ReadMSR(cpu, kMSRTSC));
 }
 
+// Systems that lack it wait for a second until they have collected random numbers themselves, when
+// the first program asks for some.
+void ReadRandom(CPU& cpu, const Instruction& in) {
+    uint64_t value = 0;
+    const bool has = Random_Crypto(sizeof value, &value);
+    SetRegister(cpu, in.rm, has ? value : 0, in.operandBytes);
+    SetFlags(cpu, kArithmeticFlags, false);
+    SetFlags(cpu, kCF, has);
+}
+
 void ReadCounter(CPU&, const Instruction&) { Raise(kGeneralProtection); }  // there are none
 
 void Identify(CPU& cpu, const Instruction&) {
@@ -316,6 +327,7 @@ void AddControlRows(Rows& rows) {
                     {0x0F31, kAnyDigit, 0, Stepping<ReadTSC>},
                     {0x0F32, kAnyDigit, kPrivileged, Stepping<MoveFromMSR>},
                     {0x0F33, kAnyDigit, 0, Stepping<ReadCounter>},
+                    {0x0FC7, 6, kOnlyRegister, Pure<ReadRandom>},
                     // It ends its block, as code that another processor has changed relies on.
                     {0x0FA2, kAnyDigit, kEnds, Pure<Identify>},
                 });
