@@ -559,7 +559,8 @@ void Begin(Request* request) {
 // The guest may take its time to answer, or never do. All else ends by itself, and a power-off
 // doesn't wait for a snapshot that the guest only has to finish.
 void Interrupt(Request* request, OperationStop how) {
-    if (request->awaitsGuest && request->Has(SNAPSHOT_QEV_QUIESCED) &&
+    const bool isQuiesced = quiesceUid != 0;  // else the guest only hears that it is complete
+    if (request->awaitsGuest && request->Has(SNAPSHOT_QEV_QUIESCED) && isQuiesced &&
         (quiesceUid == kQuiesceStarting || how == OperationStop::Interrupt)) {
         request->interrupted = true;
         ToolsBackup_Cancel();
