@@ -230,7 +230,8 @@ void RollBack(Request* request) {
 // True when the snapshot has gone.
 bool Remove(Request* request) {
     const int32_t uid = request->take.uid;
-    return request->rolledBack || !SnapshotQEV_Delete({&uid, 1}, SnapshotChildren::Keep).Failed();
+    return uid == 0 || request->rolledBack ||
+           !SnapshotQEV_Delete({&uid, 1}, SnapshotChildren::Keep).Failed();
 }
 
 // After the operation that has interrupted it.
