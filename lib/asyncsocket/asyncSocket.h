@@ -186,6 +186,10 @@ enum class AsyncSocketSide : int { Write = 0, Read = 1 };
 // Serves the posted receive until the peer has closed, before an orderly close; returns at once
 // when none is posted. May be called with the socket's lock held. For the sockets made here only.
 [[nodiscard]] AsyncSocketError AsyncSocket_TCPDrainRecv(AsyncSocket* asock, int timeoutMs);
+// Ends the incoming half of the connection: serves the posted receive with what the peer has sent,
+// and then takes it back. The peer of a local socket can't send any more from the beginning of the
+// call on. Sending goes on. As TCPDrainRecv otherwise.
+[[nodiscard]] AsyncSocketError AsyncSocket_TCPEndRecv(AsyncSocket* asock, int timeoutMs);
 
 // ---- TLS -------------------------------------------------------------------------------------
 //

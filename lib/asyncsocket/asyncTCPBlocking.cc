@@ -3,6 +3,7 @@
 // While one waits, the poll loop leaves alone what the call does itself. The wait gives up one hold
 // of the lock, that of the public call: other threads get in unless the caller has its own.
 #include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/host/fdUtil.h"
 #include "lib/misc/host/hostinfo.h"
 
 namespace {
@@ -338,6 +340,61 @@ AsyncSocketError AcceptOne(const WaitSet& listeners, int timeoutMs) {
     }
 }
 
+// ---- The end of the stream -------------------------------------------------------------------
+
+// Serves the posted receive for as long as there is more, to the end of the stream at most.
+template <typename HasMore>
+AsyncSocketError ServeRecv(AsyncSocket* asock, const char* name, int timeoutMs, HasMore hasMore) {
+    if (asock == nullptr || asock->ops->waitForReadMultiple != AsyncTCPSocketWaitForReadMultiple) {
+        return ASOCKERR_INVALID;
+    }
+    // A caller that holds the lock lends it to the waits here, so that another thread which is
+    // receiving can go on.
+    MXUserRecLock* const lock = asock->pollParams.lock;
+    const bool held = lock == nullptr || MXUser_IsCurThreadHoldingRecLock(lock);
+    RecLockScope hold(held ? nullptr : lock);
+    AsyncTCPSocket* sock = TCP(asock);
+    if (sock->state != AsyncSocketConnected) {
+        return ASOCKERR_NOTCONNECTED;
+    }
+    if (sock->handshakeStep != nullptr) {
+        return ASOCKERR_BUSY;
+    }
+    TakeOver reads(sock, &AsyncTCPSocket::blockingRecvs);
+    const Deadline deadline(timeoutMs);
+    int pauseUs = 100;
+    while (sock->state == AsyncSocketConnected && sock->recvFn != nullptr && hasMore(sock)) {
+        if (sock->ReceivesElsewhere()) {
+            AsyncSocketLog(sock, LOG_LEVEL_INFO, "busy: another thread in recv loop\n");
+            if (lock != nullptr) {
+                MXUser_ReleaseRecLock(lock);
+            }
+            usleep(static_cast<useconds_t>(pauseUs));
+            pauseUs = std::min(pauseUs * 2, 10'000);
+            if (lock != nullptr) {
+                MXUser_AcquireRecLock(lock);
+            }
+        } else {
+            const AsyncSocketError result = ReadStep(sock, name, deadline);
+            if (result == ASOCKERR_REMOTE_DISCONNECT) {
+                ForgetRecv(sock);
+                return ASOCKERR_SUCCESS;
+            }
+            if (result == ASOCKERR_GENERIC) {
+                ForgetRecv(sock);
+                return result;
+            }
+            if (result == ASOCKERR_BUSY) {
+                return result;
+            }
+        }
+        if (deadline.Passed()) {
+            return ASOCKERR_TIMEOUT;
+        }
+    }
+    return ASOCKERR_SUCCESS;
+}
+
 }  // namespace
 
 AsyncSocketError AsyncTCPSocketFlush(AsyncSocket* asock, int timeoutMs) {
@@ -477,53 +534,21 @@ AsyncSocketError AsyncTCPSocketWaitForReadMultiple(AsyncSocket* const* asocks, i
 }
 
 AsyncSocketError AsyncSocket_TCPDrainRecv(AsyncSocket* asock, int timeoutMs) {
-    const char* const name = __func__;
-    if (asock == nullptr || asock->ops->waitForReadMultiple != AsyncTCPSocketWaitForReadMultiple) {
+    return ServeRecv(asock, __func__, timeoutMs, [](const AsyncTCPSocket*) { return true; });
+}
+
+AsyncSocketError AsyncSocket_TCPEndRecv(AsyncSocket* asock, int timeoutMs) {
+    // Not to the end of the stream: a TLS session that meets it unannounced can't send any more.
+    const auto hasMore = [](const AsyncTCPSocket* sock) {
+        return SSL_SockPending(sock->sslSock) > 0 || FdUtil_CountReadable(sock->fd) > 0;
+    };
+    const int fd = AsyncSocket_GetFd(asock);
+    if (fd < 0) {
         return ASOCKERR_INVALID;
     }
-    // A caller that holds the lock lends it to the waits here, so that another thread which is
-    // receiving can go on.
-    MXUserRecLock* const lock = asock->pollParams.lock;
-    const bool held = lock == nullptr || MXUser_IsCurThreadHoldingRecLock(lock);
-    RecLockScope hold(held ? nullptr : lock);
-    AsyncTCPSocket* sock = TCP(asock);
-    if (sock->state != AsyncSocketConnected) {
-        return ASOCKERR_NOTCONNECTED;
-    }
-    if (sock->handshakeStep != nullptr) {
-        return ASOCKERR_BUSY;
-    }
-    TakeOver reads(sock, &AsyncTCPSocket::blockingRecvs);
-    const Deadline deadline(timeoutMs);
-    int pauseUs = 100;
-    while (sock->state == AsyncSocketConnected && sock->recvFn != nullptr) {
-        if (sock->ReceivesElsewhere()) {
-            AsyncSocketLog(sock, LOG_LEVEL_INFO, "busy: another thread in recv loop\n");
-            if (lock != nullptr) {
-                MXUser_ReleaseRecLock(lock);
-            }
-            usleep(static_cast<useconds_t>(pauseUs));
-            pauseUs = std::min(pauseUs * 2, 10'000);
-            if (lock != nullptr) {
-                MXUser_AcquireRecLock(lock);
-            }
-        } else {
-            const AsyncSocketError result = ReadStep(sock, name, deadline);
-            if (result == ASOCKERR_REMOTE_DISCONNECT) {
-                ForgetRecv(sock);
-                return ASOCKERR_SUCCESS;
-            }
-            if (result == ASOCKERR_GENERIC) {
-                ForgetRecv(sock);
-                return result;
-            }
-            if (result == ASOCKERR_BUSY) {
-                return result;
-            }
-        }
-        if (deadline.Passed()) {
-            return ASOCKERR_TIMEOUT;
-        }
-    }
-    return ASOCKERR_SUCCESS;
+    const RecLockScope hold(asock->pollParams.lock);  // the poll loop must not see the end
+    shutdown(fd, SHUT_RD);
+    const AsyncSocketError result = ServeRecv(asock, __func__, timeoutMs, hasMore);
+    const AsyncSocketError ended = AsyncSocket_CancelRecvEx(asock, nullptr, nullptr, nullptr, true);
+    return result != ASOCKERR_SUCCESS ? result : ended;
 }

@@ -478,6 +478,21 @@ TEST_F(AsyncTCPSocketTest, ServesOneMessageOrAllThatAreLeft) {
     EXPECT_TRUE(pair.owner.errors.empty());
 }
 
+TEST_F(AsyncTCPSocketTest, EndsTheIncomingHalf) {
+    Pair pair;
+    AsyncSocket* asock = pair.owner.asock;
+    EXPECT_EQ(ASOCKERR_SUCCESS, pair.owner.Recv(4));
+    pair.Write("0123456789");
+    EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_TCPEndRecv(asock, 60'000));
+    EXPECT_EQ("01234567", pair.owner.received);
+    EXPECT_EQ(-1, send(pair.peer.Get(), "x", 1, MSG_NOSIGNAL));
+    EXPECT_EQ(EPIPE, errno);
+    EXPECT_EQ(ASOCKERR_SUCCESS, pair.owner.Send("answer"));
+    RunPasses();
+    EXPECT_EQ("answer", pair.Read(6));
+    EXPECT_TRUE(pair.owner.errors.empty());
+}
+
 TEST_F(AsyncTCPSocketTest, FindsTheReadableSocket) {
     Pair first, second;
     AsyncSocket* const asocks[] = {first.owner.asock, second.owner.asock};

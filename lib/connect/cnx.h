@@ -177,6 +177,13 @@ struct CnxReceiver {
 void Cnx_Accept(CnxConnection* listener, const CnxReceiver& receiver);
 void Cnx_Refuse(CnxConnection* listener);  // hangs up on one client
 
+// For the listeners of local sockets. The host refuses new clients from now on, and all that have
+// connected before are accepted. The listener must live until they have been handed over, and its
+// descriptor mustn't be polled any more.
+void Cnx_AcceptLast(CnxConnection* listener, const CnxReceiver& receiver);
+// Whether a client of any listener has yet to be handed over.
+bool Cnx_IsAccepting();
+
 // ---- A connection ---------------------------------------------------------------------------
 
 // The descriptor that becomes readable when a client waits, and that of the peer. With `take` it is

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include <atomic>
 #include <cstring>
 
 #include "lib/connect/cnxInt.h"
@@ -197,13 +198,13 @@ bool IsTrusted(int socketFd) {
     return false;
 }
 
-void CnxAcceptConnection(CnxConnection* listener, const CnxReceiver& receiver) {
-    Descriptor socket(
+Descriptor AcceptSocket(const CnxConnection* listener) {
+    return Descriptor(
         accept4(listener->waitFd.Get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    if (!socket) {
-        Warning("CnxAcceptConnection: Could not accept connection on %d: %s\n",
-                listener->waitFd.Get(), Err_LastErrnoString());
-    } else if (IsTrusted(socket.Get())) {
+}
+
+void StartHandshake(CnxConnection* listener, const CnxReceiver& receiver, Descriptor socket) {
+    if (IsTrusted(socket.Get())) {
         const int32_t pid = getpid();
         send(socket.Get(), &pid, sizeof pid, MSG_NOSIGNAL);  // a failure shows in what follows
         CnxHandshake& handshake =
@@ -216,6 +217,18 @@ void CnxAcceptConnection(CnxConnection* listener, const CnxReceiver& receiver) {
     }
     receiver.receive(receiver.data, nullptr);
 }
+
+void CnxAcceptConnection(CnxConnection* listener, const CnxReceiver& receiver) {
+    Descriptor socket = AcceptSocket(listener);
+    if (socket) {
+        return StartHandshake(listener, receiver, std::move(socket));
+    }
+    Warning("CnxAcceptConnection: Could not accept connection on %d: %s\n", listener->waitFd.Get(),
+            Err_LastErrnoString());
+    receiver.receive(receiver.data, nullptr);
+}
+
+std::atomic<int> clientsArriving = 0;  // at all listeners
 
 // ---- Sending ---------------------------------------------------------------------------------
 
@@ -244,6 +257,7 @@ bool SendDescriptor(int socketFd, int fd) {
 
 CnxHandshake::CnxHandshake(CnxConnection* owner, const CnxReceiver& to, Descriptor daemon)
     : listener(owner), receiver(to), socket(std::move(daemon)) {
+    clientsArriving++;
     static_cast<void>(
         Poll_Callback(receiver.classes, 0, GiveUp, this, PollRTime, kHandshakeUs, receiver.lock));
 }
@@ -251,6 +265,16 @@ CnxHandshake::CnxHandshake(CnxConnection* owner, const CnxReceiver& to, Descript
 CnxHandshake::~CnxHandshake() {
     Poll_CallbackRemove(receiver.classes, 0, GiveUp, this, PollRTime);
     Poll_CallbackRemove(receiver.classes, kReadFlags, GoOn, this, PollDevice);
+    clientsArriving--;
+}
+
+bool Cnx_IsAccepting() { return clientsArriving != 0; }
+
+void Cnx_AcceptLast(CnxConnection* listener, const CnxReceiver& receiver) {
+    shutdown(listener->waitFd.Get(), SHUT_RD);  // which keeps the queue
+    while (Descriptor socket = AcceptSocket(listener)) {
+        StartHandshake(listener, receiver, std::move(socket));
+    }
 }
 
 // ---- Listeners -------------------------------------------------------------------------------

@@ -311,6 +311,26 @@ TEST_F(LocalSockets, RefuseClientsThatTheyDontUnderstand) {
     CnxUnix_ExitSocketDir();
 }
 
+TEST_F(LocalSockets, TakeWhoeverHasConnectedBeforeTheEnd) {
+    ASSERT_TRUE(CnxUnix_InitSocketDir());
+    const auto listener = Listen("mks");
+    Descriptor clients[] = {CnxConnectIn(CnxProcessDir(), "mks-fd"),
+                            CnxConnectIn(CnxProcessDir(), "mks-fd")};
+    Arrivals arrivals;
+    Cnx_AcceptLast(listener.get(), arrivals.Receiver());
+    EXPECT_FALSE(CnxConnectIn(CnxProcessDir(), "mks-fd"));
+    EXPECT_EQ(errno, ECONNREFUSED);
+    EXPECT_TRUE(Cnx_IsAccepting());
+    for (Descriptor& client : clients) {
+        const Descriptor passed(::socket(AF_UNIX, SOCK_STREAM, 0));
+        EXPECT_TRUE(CnxUnix_PassFD(client.Get(), passed.Get(), {}));
+        client.Reset();
+    }
+    arrivals.Await(2);
+    EXPECT_FALSE(Cnx_IsAccepting());
+    CnxUnix_ExitSocketDir();
+}
+
 TEST_F(LocalSockets, ASilentClientKeepsNobodyWaiting) {
     ASSERT_TRUE(CnxUnix_InitSocketDir());
     auto listener = Listen("mks");

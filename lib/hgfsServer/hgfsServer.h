@@ -4,6 +4,7 @@
 //   hgfsServerInt.h   what the operations share
 //   hgfsName.cc       from a guest's name to a file below a share, and never outside it
 //   hgfsRoots.cc      the shares' directories, and where a guest may put links
+//   hgfsMounts.cc     where directories really are that the host has mounted twice
 //   hgfsNodes.cc      open files, and the cache of their descriptors
 //   hgfsFile.cc       open, read, write, close
 //   hgfsAttr.cc       attributes

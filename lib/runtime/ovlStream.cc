@@ -7,6 +7,7 @@
 #include <climits>
 #include <optional>
 
+#include "lib/misc/host/fdUtil.h"
 #include "lib/ssl/ssl.h"
 
 namespace {
@@ -82,6 +83,11 @@ void OvlStream_Destroy(OvlStream* stream) {
 }
 
 int OvlStream_GetEvent(const OvlStream* stream, OvlDirection) { return stream->fd; }
+
+size_t OvlStream_CountReadable(const OvlStream* stream) {
+    const int decrypted = stream->socket == nullptr ? 0 : SSL_SockPending(stream->socket);
+    return static_cast<size_t>(std::max(decrypted, 0)) + FdUtil_CountReadable(stream->fd);
+}
 
 OvlResult OvlStream_Start(OvlStream* stream, OvlDirection direction, void* buffer, size_t length,
                           size_t* count) {

@@ -35,6 +35,8 @@ void OvlStream_Destroy(OvlStream* stream);
 
 // The descriptor whose readiness the direction waits for.
 int OvlStream_GetEvent(const OvlStream* stream, OvlDirection direction);
+// The bytes that have come, encrypted or not; 0 when a read would meet the end or wait.
+size_t OvlStream_CountReadable(const OvlStream* stream);
 
 OvlResult OvlStream_Start(OvlStream* stream, OvlDirection direction, void* buffer, size_t length,
                           size_t* count);

@@ -204,6 +204,26 @@ VmdbError Flush(VmdbCnx* cnx, int64_t timeoutMs) {
     return VMDB_SUCCESS;
 }
 
+VmdbError EndReading(VmdbCnx* cnx, int64_t timeoutMs) {
+    const RecLockScope locked(cnx->lock.get());
+    if (cnx->pipe != nullptr) {
+        cnx->pipe->EndReading();
+    }
+    do {  // one run takes a limited number of sections, and none while an answer is being written
+        const std::shared_ptr<VmdbPipe2OnPipe> pipe = cnx->pipe;
+        VmdbError result = pipe == nullptr ? VMDB_PIPE_BROKEN : pipe->WaitSend(timeoutMs);
+        if (result >= 0 && pipe->IsReceiving()) {  // the poll loop would read
+            result = pipe->CheckIOCompletion(VmdbPipeDirection::Read);
+        }
+        if (result < 0) {
+            VmdbCnxDisconnect(cnx, result);
+            return result;
+        }
+        VMDB_TRY(VmdbCnxRecvAndPump(cnx));
+    } while (cnx->pipe->IsReadable());
+    return VMDB_SUCCESS;
+}
+
 // The connection at the path, or all of them.
 std::vector<std::shared_ptr<VmdbCnx>> Find(const VmdbDb* db, std::optional<std::string_view> path) {
     const VmdbLockScope locked(db);
@@ -214,6 +234,25 @@ std::vector<std::shared_ptr<VmdbCnx>> Find(const VmdbDb* db, std::optional<std::
         }
     }
     return found;
+}
+
+// All of them share the time, and the first failure is returned.
+VmdbError ForEachPublisher(VmdbDb* db, std::optional<std::string_view> path,
+                           VmdbError (*work)(VmdbCnx* cnx, int64_t timeoutMs)) {
+    VmdbError result = path ? VMDB_FALSE : VMDB_SUCCESS;
+    const int64_t startNs = Hostinfo_MonotonicTimeNS();
+    for (const std::shared_ptr<VmdbCnx>& cnx : Find(db, path)) {
+        if (cnx->IsPublisher() && result >= 0) {
+            result = VMDB_SUCCESS;
+        }
+        const int64_t passedMs = (Hostinfo_MonotonicTimeNS() - startNs) / kNsPerMs;
+        const int64_t leftMs = std::max<int64_t>(0, kFlushTimeoutMs - passedMs);
+        if (const VmdbError done = cnx->IsPublisher() ? work(cnx.get(), leftMs) : VMDB_SUCCESS;
+            done < 0 && result >= 0) {
+            result = done;
+        }
+    }
+    return result;
 }
 
 }  // namespace
@@ -406,20 +445,11 @@ VmdbError Vmdb_AddConnectionAsync_Secure(VmdbDb* db, std::unique_ptr<VmdbPipe> p
 }
 
 VmdbError VmdbDbFlushCnx(VmdbDb* db, std::optional<std::string_view> path) {
-    VmdbError result = path ? VMDB_FALSE : VMDB_SUCCESS;
-    const int64_t startNs = Hostinfo_MonotonicTimeNS();
-    for (const std::shared_ptr<VmdbCnx>& cnx : Find(db, path)) {
-        if (cnx->IsPublisher() && result >= 0) {
-            result = VMDB_SUCCESS;
-        }
-        const int64_t passedMs = (Hostinfo_MonotonicTimeNS() - startNs) / kNsPerMs;
-        const int64_t leftMs = std::max<int64_t>(0, kFlushTimeoutMs - passedMs);
-        if (const VmdbError flushed = cnx->IsPublisher() ? Flush(cnx.get(), leftMs) : VMDB_SUCCESS;
-            flushed < 0 && result >= 0) {
-            result = flushed;
-        }
-    }
-    return result;
+    return ForEachPublisher(db, path, Flush);
+}
+
+void VmdbDbEndReading(VmdbDb* db) {
+    static_cast<void>(ForEachPublisher(db, std::nullopt, EndReading));
 }
 
 VmdbError VmdbDbRemoveCnx(VmdbDb* db, std::optional<std::string_view> path) {

@@ -55,6 +55,11 @@ VmdbError Vmdb_AddConnectionAsync_Secure(VmdbDb* db, std::unique_ptr<VmdbPipe> p
 // fails, or whose peer doesn't read, is closed and doesn't stop the others.
 VmdbError VmdbDbFlushCnx(VmdbDb* db, std::optional<std::string_view> path = std::nullopt);
 
+// Ends the incoming half of all publishers: the peers of local sockets can't ask for anything more,
+// and all that they have asked for is in the database when the call returns. One that doesn't read
+// what it gets is closed after about ten seconds.
+void VmdbDbEndReading(VmdbDb* db);
+
 // Closes a connection and removes it from the database; without a path, all of them.
 VmdbError VmdbDbRemoveCnx(VmdbDb* db, std::optional<std::string_view> path = std::nullopt);
 

@@ -346,6 +346,22 @@ TEST_F(Publisher, ClosesWithThePeerAndOnRequest) {
     EXPECT_THAT(Received(second), ElementsAre("CLOSED"));
 }
 
+TEST_F(Publisher, TakesAllThatHasBeenSentAndNoMore) {
+    const Client client = Connect();
+    Ask(client, kHello);
+    const Texts commit = {"TUPLES", "/t", kNL, "1", "0", "str/", "1", "sent", kNL, kNL};
+    Texts answers;
+    for (int i = 0; i < 200; i++) {  // more than one run takes
+        Send(client, Message(i == 0 ? commit : kHello));
+        answers = answers + (i == 0 ? Status(0) : kHello + Status(0));
+    }
+    VmdbDbEndReading(db_.get());
+    EXPECT_EQ(Get("/t/str"), "sent");
+    EXPECT_EQ(send(client.socket.Get(), "x", 1, MSG_NOSIGNAL), -1);
+    EXPECT_EQ(errno, EPIPE);
+    EXPECT_EQ(Received(client), answers) << "and the connection is open";
+}
+
 TEST_F(Publisher, ClosesWhereOneMessageWouldHoldUpTheOthers) {
     constexpr size_t kLines = 50'001;
     Texts tokens = {"END", kNL};

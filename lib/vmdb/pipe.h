@@ -37,6 +37,10 @@ class VmdbPipe {
     // when nothing moves for that long.
     virtual VmdbError BlockTimeout(VmdbPipeDirection direction, int64_t timeoutMs) = 0;
 
+    // The peer of a local socket can't send any more, and the end of what it has sent is no
+    // failure.
+    virtual void EndReading() = 0;
+
     virtual bool IsReadable() const = 0;    // a complete message is buffered
     virtual bool IsWriterIdle() const = 0;  // all that was flushed has been handed to the stream
     virtual bool IsBroken() const = 0;

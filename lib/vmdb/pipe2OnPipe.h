@@ -35,6 +35,8 @@ class VmdbPipe2OnPipe {
     VmdbError Recv(int64_t timeoutMs);
     VmdbError WaitSend(int64_t timeoutMs);
 
+    void EndReading() { pipe_->EndReading(); }
+
     bool IsReadable() const { return pipe_->IsReadable(); }
     bool IsBroken() const { return pipe_->IsBroken(); }
     bool HasUnsent() const { return unsent_; }

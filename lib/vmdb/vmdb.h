@@ -255,6 +255,8 @@ enum VmdbCallbackFlags : uint32_t {
     VMDB_CB_UPDATES = 2,
     VMDB_CB_HOLDABLE = 4,    // waits while Vmdb_HoldCallbacks holds
     VMDB_CB_CMD_UNSETS = 8,  // also for unsets in command arrays
+    // With VMDB_CB_UPDATES: a value that another one replaces before the call gets a call, too.
+    VMDB_CB_EACH_VALUE = 16,
 };
 
 // A commit only queues its changes. The callback runs later, on the thread of the context's poll

@@ -18,7 +18,10 @@ bool TakeBatch(VmdbCallback* callback, std::vector<VmdbUpdate>* batch, VmdbCtxPa
     *params = context->params;
     batch->clear();
     auto& queue = callback->updates;
-    if (!queue.empty()) {
+    if (!callback->replaced.empty()) {
+        batch->push_back(std::move(callback->replaced.front()));
+        callback->replaced.pop_front();
+    } else if (!queue.empty()) {
         const auto range = VmdbSubtree(
             queue, VmdbUtil_Ancestor(queue.begin()->first, VmdbUtil_Depth(callback->path)));
         for (auto& [path, update] : range) {
@@ -26,8 +29,17 @@ bool TakeBatch(VmdbCallback* callback, std::vector<VmdbUpdate>* batch, VmdbCtxPa
         }
         queue.erase(range.begin(), range.end());
     }
-    callback->pending = !queue.empty();
+    callback->pending = !queue.empty() || !callback->replaced.empty();
     return true;
+}
+
+void Queue(VmdbCallback* callback, const VmdbUpdate& update) {
+    VmdbUpdate& latest = callback->updates[update.path];
+    if ((callback->flags & VMDB_CB_EACH_VALUE) != 0 && latest.action == VmdbAction::Set &&
+        update.action == VmdbAction::Set && latest.value != update.value) {
+        callback->replaced.push_back(std::move(latest));
+    }
+    latest = update;
 }
 
 // The committer has removed an element. What it hasn't heard of yet has gone along.
@@ -36,7 +48,10 @@ void ForgetRemoved(VmdbCallback* callback, const VmdbUpdate& update) {
         VmdbUtil_IsElementPath(update.path)) {
         const auto below = VmdbSubtree(callback->updates, update.path);
         callback->updates.erase(below.begin(), below.end());
-        callback->pending = !callback->updates.empty();
+        std::erase_if(callback->replaced, [&](const VmdbUpdate& replaced) {
+            return replaced.path.starts_with(update.path);
+        });
+        callback->pending = !callback->updates.empty() || !callback->replaced.empty();
     }
 }
 
@@ -70,7 +85,7 @@ void VmdbDbNotifyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin
                 return;
             }
             if (callback->flags & VMDB_CB_UPDATES) {
-                callback->updates[update.path] = update;
+                Queue(callback, update);
             }
             if (!std::exchange(callback->pending, true)) {
                 VmdbDbWakeCtx(callback->context);
@@ -144,6 +159,9 @@ VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path, VmdbC
             entry->removed = true;
             context->db->callbacks.Remove(*whole, entry);
             if (undelivered != nullptr) {
+                for (VmdbUpdate& update : entry->replaced) {
+                    undelivered->push_back(std::move(update));
+                }
                 for (auto& [changed, update] : entry->updates) {
                     undelivered->push_back(std::move(update));
                 }

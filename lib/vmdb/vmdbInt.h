@@ -5,6 +5,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <map>
 #include <ranges>
 
@@ -96,6 +97,7 @@ struct VmdbCallback {
     bool pending = false;
     bool removed = false;
     VmdbPathMap<VmdbUpdate> updates;
+    std::deque<VmdbUpdate> replaced;  // older than those; VMDB_CB_EACH_VALUE
 };
 
 // The schema and the tuples are in the pool. Contexts and callbacks hold addresses of this process,

@@ -406,6 +406,19 @@ TEST_F(Vmdb, DeliversTheLatestUpdatesByElementOnceReleased) {
     EXPECT_EQ(undelivered[0].path, "/t/list/#5/v/");
 }
 
+TEST_F(Vmdb, DeliversEachValueWhereAsked) {
+    ASSERT_EQ(Vmdb_RegisterCallback(ctx_, "str",
+                                    VMDB_CB_UPDATES | VMDB_CB_HOLDABLE | VMDB_CB_EACH_VALUE, Note),
+              0);
+    Vmdb_HoldCallbacks(ctx_, VmdbHold::Hold);
+    for (const char* value : {"a", "b", "b", "c"}) {
+        Set("str", value);
+    }
+    Vmdb_HoldCallbacks(ctx_, VmdbHold::Release);
+    EXPECT_THAT(Delivered(), ElementsAre("/t/str/=a;", "/t/str/=b;", "/t/str/=c;"));
+    EXPECT_THAT(Delivered(), IsEmpty());
+}
+
 TEST_F(Vmdb, StopsWhenACallbackFreesItsContext) {
     const VmdbCallbackFn free = [](void* test, Updates updates) {
         Note(test, updates);

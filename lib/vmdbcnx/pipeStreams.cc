@@ -2,6 +2,7 @@
 #include "lib/vmdbcnx/pipeStreams.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <cerrno>
 #include <cstring>
@@ -77,6 +78,11 @@ class StreamPipe final : public VmdbPipe {
         return VMDB_SUCCESS;
     }
 
+    void EndReading() override {
+        shutdown(OvlStream_GetEvent(stream_, OvlDirection::Read), SHUT_RD);
+        ended_ = true;
+    }
+
     bool IsReadable() const override { return incoming_.IsReadable(); }
     bool IsWriterIdle() const override { return writerIdle_; }
     bool IsBroken() const override { return broken_; }
@@ -104,7 +110,7 @@ class StreamPipe final : public VmdbPipe {
             return VMDB_PIPE_BROKEN;
         }
         VmdbError result = VMDB_FALSE;
-        while (!IsReadable()) {
+        while (!IsReadable() && !(ended_ && OvlStream_CountReadable(stream_) == 0)) {
             size_t count;
             const OvlResult moved = Move(OvlDirection::Read, chunk_, sizeof chunk_, &count);
             if (moved == OVL_PENDING) {
@@ -159,6 +165,7 @@ class StreamPipe final : public VmdbPipe {
     VmdbPipeBuf outgoing_;
     bool writerIdle_ = true;
     bool broken_ = false;
+    bool ended_ = false;  // nothing comes any more
     char chunk_[kReadBytes];
 };
 

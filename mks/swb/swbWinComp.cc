@@ -538,7 +538,9 @@ miBox DrawPiece(const Entry& entry, const Mapping& mapping, const miBox& from, c
         return Rect_OffsetNegated(box, {mapping.screenRect.x1, mapping.screenRect.y1});
     };
     miBox visible;
-    Rect_Intersect(&visible, to, kPicture);
+    if (!Rect_Intersect(&visible, to, kPicture)) {
+        return visible;
+    }
     if (mapping.picture.surfaceId == MKS_RENDER_NO_ID) {
         Fill(entry.surface, visible, kBlack);
         return visible;
@@ -550,8 +552,9 @@ miBox DrawPiece(const Entry& entry, const Mapping& mapping, const miBox& from, c
     // All pieces are cut from one mapping, so that their seams don't show.
     mksRenderOps.active.ScaledBlit(mapping.picture, entry.surface.Image(),
                                    ToBox(toLocal(mapping.screenPart)), ToBox(mapping.screenDest),
-                                   to);
-    return mksRenderOps.active.QueryFeature(MKS_FEATURE_SCALED_REGIONS) ? to : mapping.screenDest;
+                                   visible);
+    return mksRenderOps.active.QueryFeature(MKS_FEATURE_SCALED_REGIONS) ? visible
+                                                                        : mapping.screenDest;
 }
 
 // Draws the part of `drawn` that `screen` is behind: what is damaged, and what screens below it
@@ -569,9 +572,9 @@ void DrawScreen(const SWBWindow& window, Entry* entry, const SWBScreen& screen, 
     }
     mapping.screenDest =
         Rect_MapRectScaled(mapping.source, mapping.dest, mapping.screenPart, RectFootprint::Exact);
-    if (!entry->hasWholeScale) {
-        // Of a pixel that the window's edge cuts, all is drawn: nobody sees that in a smooth
-        // picture.
+    if (!entry->hasWholeScale && !mksRenderOps.active.QueryFeature(MKS_FEATURE_SCALED_REGIONS)) {
+        // A renderer that draws all of it has no place for what lies beyond the window. Of a pixel
+        // that the window's edge cuts, all is drawn, which can move others by a part of one.
         miBox visible;
         if (!Rect_Intersect(&visible, mapping.screenDest, kPicture)) {
             return;

@@ -264,6 +264,31 @@ TEST_F(SWBWinCompTest, ScrolledScreensKeepTheirSize) {
     EXPECT_EQ(Color(shown, 30, 65), kGreen);
 }
 
+TEST_F(SWBWinCompTest, SmoothScreensScrollAsTheyAre) {
+    const uint32_t screen = MakeScreen(0, {0, 0}, 64, 64, 0);
+    for (uint32_t i = 0; i < 64; i++) {
+        mksRenderOps.active.FillRect({screen, 0, 0}, 0xFF000000 + i * i % 251, {i, i % 7, 1, 57});
+    }
+    for (const int32_t size : {40, 96, 500}) {
+        const auto read = [&](int32_t scrolled) {
+            SWBWindowDef window = MakeWindow({0, 0, 64, 64}, size, size);
+            window.destRect = Rect_OffsetNegated(window.destRect, {scrolled, scrolled});
+            Define(window);
+            const uint32_t shown = Frame().surface;
+            std::vector<uint32_t> pixels;
+            for (int32_t i = 20 - scrolled; i < size - scrolled; i++) {
+                pixels.push_back(
+                    Color(shown, static_cast<uint32_t>(i), static_cast<uint32_t>(20 - scrolled)));
+            }
+            return pixels;
+        };
+        const std::vector<uint32_t> unscrolled = read(0);
+        for (const int32_t scrolled : {1, 5, 16}) {
+            EXPECT_EQ(read(scrolled), unscrolled) << size << ", " << scrolled;
+        }
+    }
+}
+
 TEST_F(SWBWinCompTest, AWindowOfOneScreenShowsNoOtherBehindOrOverIt) {
     MakeScreen(0, {0, 0}, 64, 64, 1);
     MakeScreen(1, {32, 0}, 64, 64, 2);

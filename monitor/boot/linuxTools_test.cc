@@ -1,6 +1,8 @@
 // The guest's tools in a Linux guest, as management clients see them through the machine.
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "lib/vmdbpoll/onPoll.h"
 #include "monitor/boot/testing/linuxGuest.h"
 #include "monitor/boot/testing/vmdbClient.h"
@@ -227,13 +229,28 @@ head -c 200000 /dev/urandom >/tmp/manifest
     EXPECT_THAT(guest.Ask("NamespaceMgr.DestroyNamespace 2>&1 || true"),
                 Optional(HasSubstr("not implemented")));
 
-    // A suspend takes the snapshot's disk away from the guest, and doesn't wait for its tools.
-    const auto hang = [&] {
+    const auto hang = [&](const std::string& name) {
         guest.Run("rm -f /tmp/stop* /tmp/hanging; touch /tmp/hangs; " + writer);
-        EXPECT_THAT(guest.Ask(take + "lost >/dev/null 2>&1 &"), Optional(std::string()));
+        EXPECT_THAT(guest.Ask(take + name + " >" + guest.Path(name) + " 2>&1 &"),
+                    Optional(std::string()));
         guest.Run("until [ -e /tmp/hanging ]; do sleep 0.1; done; rm /tmp/toolbox.log");
     };
-    hang();
+    // A move that waits for the snapshot lets its disk go.
+    hang("moved");
+    std::ofstream(guest.Path("spec")) << "migrationId = \"1\"\nsecret = \"" << std::string(64, '1')
+                                      << "\"\nsourceAddress = \"127.0.0.1\"\n"
+                                         "destinationAddress = \"127.0.0.1\"\n";
+    EXPECT_THAT(guest.Ask("Migrate.PrepareSource spec=@" + guest.Path("spec")),
+                Optional(std::string()));
+    guest.Run("rm /tmp/hangs; killall sleep");
+    EXPECT_TRUE(RunOnHost("timeout 100 sh -c 'until grep -q \"Done with snapshot .moved\" " +
+                          guest.Path("zorvan.log") + "; do sleep 0.1; done'"));
+    EXPECT_THAT(guest.Ask("SnapshotTree"), Optional(HasSubstr("displayName: \"moved\"")));
+    EXPECT_THAT(guest.Ask("Migrate.Cancel"), Optional(std::string()));
+    EXPECT_THAT(guest.Ask("Disk"), Optional(testing::Not(HasSubstr("scsi0:1"))));
+
+    // A suspend takes the disk away from the guest, and doesn't wait for its tools.
+    hang("suspended");
     EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend opType=2"), Optional(testing::_));
     EXPECT_EQ(guest.Wait(), 0);
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}));
@@ -243,7 +260,7 @@ head -c 200000 /dev/urandom >/tmp/manifest
     EXPECT_THAT(guest.Ask("Disk"), Optional(testing::Not(HasSubstr("scsi0:1"))));
 
     // The process ends while the guest has it.
-    hang();
+    hang("lost");
     kill(guest.Pid(), SIGKILL);
     EXPECT_EQ(guest.Wait(), -SIGKILL);
 

@@ -14,6 +14,7 @@
 #include "qev/automation/guestCommands.h"
 #include "qev/automation/powerCommands.h"
 #include "qev/automation/zoradModules.h"
+#include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
@@ -32,6 +33,7 @@ constexpr char kSocketName[] = "testAutomation";
 constexpr uint32_t kAcceptFlags = PollFlagPeriodic | PollFlagRead;
 
 std::unique_ptr<CnxConnection> listener;
+bool accepting = false;
 
 // ---- Clients that come -----------------------------------------------------------------------
 
@@ -106,6 +108,7 @@ bool VMAutomationOpenListenerSocket() {
         return false;
     }
     listener = std::move(connection);
+    accepting = true;
     Jol_Debug("%s() listening\n", __func__);
     return true;
 }
@@ -123,14 +126,13 @@ bool VMAutomation_Init() {
     return true;
 }
 
+// Another process of the machine takes the clients over.
+bool IsHandedOver() { return AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER; }
+
 void VMAutomation_LateShutdown() {
-    if (listener != nullptr) {
-        Log("%s. Closing listener socket.\n", __func__);
-        Poll_CallbackRemove(PollMaskMainThread, kAcceptFlags, VMAutomationAcceptConnection, nullptr,
-                            PollDevice);
-        listener.reset();
-    }
-    const bool handOver = AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER;
+    VMAutomation_StopListen();
+    listener.reset();
+    const bool handOver = IsHandedOver();
     if (handOver) {
         Log("Passing sockets to new QEV.\n");
     }
@@ -226,6 +228,27 @@ bool VMAutomation_PowerOn() {
 }
 
 }  // namespace
+
+void VMAutomation_StopListen() {
+    if (std::exchange(accepting, false)) {
+        Log("%s. Closing listener socket.\n", __func__);
+        Poll_CallbackRemove(PollMaskMainThread, kAcceptFlags, VMAutomationAcceptConnection, nullptr,
+                            PollDevice);
+        Cnx_AcceptLast(listener.get(), {.receive = TakeClient});
+    }
+}
+
+void VMAutomation_EndIntake() {
+    constexpr int kTimeoutMs = 1000;  // for what has come already
+    if (IsHandedOver()) {             // with what their sockets hold
+        return;
+    }
+    for (const VMAutomationConnectionPtr& connection : std::vector(VMAutomation_GetConnections())) {
+        if (connection->socket != nullptr) {
+            (void)AsyncSocket_TCPEndRecv(connection->socket, kTimeoutMs);
+        }
+    }
+}
 
 INIT_ROW(6, "VMAutomation", VMAutomation_Init, VMAutomation_LateShutdown);
 POWERON_ROW(53, "VMAutomationEarly", VMAutomation_EarlyPowerOn, nullptr);

@@ -35,6 +35,12 @@ void VMAutomation_CloseUIDialog(bool blocking);
 // can't.
 void VMAutomation_SetMemoryHotAddParams(uint32_t granuleMB, uint32_t maxMB);
 
+// The process ends. New clients are refused by the host from now on; those that have connected are
+// still taken.
+void VMAutomation_StopListen();
+// Clients can't send any more, and all that they have sent has come in when this returns.
+void VMAutomation_EndIntake();
+
 // Powers the machine off at once, and answers the request.
 void ZoradPowerState_PowerOffHard(const ZoradRequest& request);
 // The machine runs, for the first time or after a reset.

@@ -43,6 +43,11 @@ bool QEVVmdb_ParseInstanceArgs(const std::string& arguments, const std::string& 
 int QEVVmdb_GetTransportSocket(bool* isUI);
 // Publishes the machine's configuration and accepts connections, once the file is loaded.
 bool QEVVmdb_LateInit();
+// The process ends. New clients are refused by the host from now on; those that have connected are
+// still taken.
+void QEVVmdb_StopListen();
+// Clients can't send any more, and all that they have sent has come in when this returns.
+void QEVVmdb_EndIntake();
 unsigned QEVVmdb_GetNumConnections(const char* tag);  // "ui": user interfaces; null: all
 // Asks the user interface for the keys that its user has unlocked: a text of
 // KeyLocator_ExportCache. Blocks for up to "qev.keylocator.timeout.ms" (60,000) milliseconds. Empty

@@ -71,6 +71,10 @@ void DropMessagesIfQuiet() {
     }
 }
 
+// While a save writes its groups the poll loop runs, and a client may want an earlier save to be
+// finished. This one has yet to begin its background.
+bool isWritingGroups = false;
+
 int32_t SaveGroup(CheckpointGroup& group) {
     Dumper* const dumper = state.dumper.get();
     group.saved = false;
@@ -188,7 +192,9 @@ int32_t Checkpoint_Save(const CheckpointSaveRequest& request, uint64_t* ioError)
     const bool changedOnly = state.operation == CHECKPOINT_OPERATION_CHANGED_GROUPS;
     int32_t result = CHECKPOINT_FAILED;
     if (changedOnly ? BeginChangedGroupsSave() : BeginFullSave()) {
+        isWritingGroups = true;
         result = changedOnly ? SaveChangedGroups() : SaveAllGroups();
+        isWritingGroups = false;
         const bool goesOn = result == CHECKPOINT_DONE && state.numPending != 0;
         if (goesOn ? !Dumper_WriteHeaderAndTable(state.dumper.get(), state.numSavedGroups)
                    : !EndSave(result)) {
@@ -248,6 +254,9 @@ void Checkpoint_FinishLazy(bool cancel, bool poweringOff) {
         return;
     }
     state.lazyCancelled |= cancel;
+    if (isWritingGroups) {
+        return;
+    }
     if (!poweringOff || !Checkpoint_IsLazyRestoring()) {  // else nobody needs the rest
         CheckpointProgress_Block();
     }

@@ -20,6 +20,7 @@ struct QEVState {
     std::atomic<bool> poweredOn;         // a machine exists, from power-on to power-off
     std::atomic<bool> powerOnRequested;  // until the power-on begins
     std::atomic<bool> resetRequested;    // the machine powers off only to power on again
+    std::atomic<bool> exiting;           // clients are answered, and nothing begins any more
     std::atomic<bool> configCheckFailed;
     std::atomic<bool> startPaused;           // the next power-on leaves the virtual CPUs paused
     std::atomic<bool> toolsSoftPowerOn;      // the guest's power-on scripts run after the power-on
@@ -34,19 +35,17 @@ extern std::atomic<bool> enableIdleExit;
 // Runs the machine's power cycles until the process ends. Called once, by main.
 [[noreturn]] void QEV_Run();
 
-// Ends the process in good order: the modules of the init table, then the libraries, in reverse
-// order of their start. Main thread, outside power-on and the running machine.
+// Ends the process in good order: answers all that clients have asked, and ends the modules of the
+// init table and then the libraries, in reverse order of their start. Main thread, outside
+// power-on, the running machine and the requests of clients.
 [[noreturn]] void QEVExit(int status);
-// The same behind a machine, or while one powers on: whoever has asked something of it is answered
-// first.
-[[noreturn]] void QEVExitAfterMachine(int status);
 // The same for a start that failed: a client that waits for the machine is told first.
 [[noreturn]] void QEVBootstrapFailExit(int status);
 
 // --- Requests ---
 
 void QEVRequestPowerOn();
-// Ends the process when there is no machine. Also on a virtual CPU's thread that holds the VM lock.
+// Without a machine the process ends. Also on a virtual CPU's thread that holds the VM lock.
 bool QEVRequestPowerOff();
 // Resets the devices and virtual CPUs, or powers the machine off and on where that doesn't suffice.
 // False when the machine isn't running.

@@ -3,18 +3,21 @@
 
 #include <cstdlib>
 #include <string>
-#include <utility>
 
 #include "lib/aiomgr/aioMgr.h"
+#include "lib/connect/cnx.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/log/logOutput.h"
 #include "lib/misc/encoding/url.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/policy/oqe.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/user/msg.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/vmdb.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/keyLocatorQEV.h"
 #include "qev/main/logQEV.h"
@@ -25,27 +28,40 @@
 
 namespace {
 
-void AnswerLastRequests() {
-    constexpr int kPasses = 8;  // a request is received, carried out and answered in several
-    Operations_Forget();
-    ZoradTransport_ServerResumeClients();
+// A request is received, carried out and answered in several passes.
+void ServeClients() {
+    constexpr int kPasses = 8;
     for (int pass = 0; pass < kPasses; pass++) {
         Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
     }
+}
+
+// From some moment on the host refuses what clients want to send, and all that they have sent
+// before it is answered.
+void AnswerLastRequests() {
+    constexpr uint64_t kHandOverNs = 1'000'000'000;
+    constexpr uint32_t kStepUs = 10'000;
+    qevState.exiting = true;
+    Operations_Forget();
+    ZoradTransport_ServerStopListen(false);
+    VMAutomation_StopListen();
+    QEVVmdb_StopListen();
+    const uint64_t endNs = Hostinfo_MonotonicTimeNS() + kHandOverNs;
+    while (Cnx_IsAccepting() && Hostinfo_MonotonicTimeNS() < endNs) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, kStepUs);
+    }
+    ServeClients();
+    ZoradTransport_ServerEndIntake();
+    VMAutomation_EndIntake();
+    QEVVmdb_EndIntake();
+    ServeClients();
     Operations_Forget();
 }
 
 }  // namespace
 
-void QEVExitAfterMachine(int status) {
-    static bool leaving = false;
-    if (!std::exchange(leaving, true)) {  // else one of the requests ends the process, too
-        AnswerLastRequests();
-    }
-    QEVExit(status);
-}
-
 void QEVExit(int status) {
+    AnswerLastRequests();
     // The answers are gone with the configuration.
     const std::string failedLog = status != 0 ? LogQEV_FailedLogPath() : "";
     ModuleTable_Exit();

@@ -2,6 +2,8 @@
 #include "qev/main/qev.h"
 
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
@@ -29,6 +31,7 @@
 QEVState qevState;
 PowerCycleWishes powerCycleWishes;
 PollExitFlag mainLoopExit = false;
+std::atomic<bool> machineHasGone = false;
 
 namespace {
 
@@ -67,29 +70,31 @@ struct SuspendRequest {
     QEVSuspendDoneFn done;
     void* data;
 };
-
-void StartSuspend(void* clientData);
-
-void PostSuspend(SuspendRequest* request) {
-    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, StartSuspend, request, PollRTime, 0,
-                         nullptr) == PollSuccess);
-}
+std::vector<SuspendRequest> suspendsAfterRestart;
 
 void StartSuspend(void* clientData) {
-    std::unique_ptr<SuspendRequest> request(static_cast<SuspendRequest*>(clientData));
-    if (theCurrentVM != nullptr) {
+    const std::unique_ptr<SuspendRequest> request(static_cast<SuspendRequest*>(clientData));
+    const bool exists = theCurrentVM != nullptr;
+    if (powerCycleWishes.restarting && (!exists || theCurrentVM->runState == VM_POWERING_ON)) {
+        suspendsAfterRestart.push_back(*request);
+    } else if (exists) {
         Checkpoint_Suspend(0, request->done, request->data);
-    } else if (powerCycleWishes.restarting) {  // the machine comes back
-        PostSuspend(request.release());
     } else if (request->done != nullptr) {  // powered off meanwhile
-        request->done(request->data, 1);
+        request->done(request->data, SUSPEND_E_STATE);
     }
+}
+
+void PostSuspend(const SuspendRequest& request) {
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, StartSuspend,
+                         new SuspendRequest(request), PollRTime, 0, nullptr) == PollSuccess);
 }
 
 }  // namespace
 
 void QEVRequestPowerOn() {
-    if (qevState.poweredOn) {
+    if (qevState.exiting) {
+        Warning("Ignoring power on request (the process ends).\n");
+    } else if (qevState.poweredOn) {
         Warning("Ignoring power on request (already powered on).\n");
     } else if (qevState.powerOnRequested.exchange(true)) {
         Warning("Ignoring power on request (already requested).\n");
@@ -105,8 +110,12 @@ bool QEVRequestPowerOff() {
         powerCycleWishes.powerOffAfterwards = true;
         return true;
     }
-    if (theCurrentVM == nullptr) {
-        QEVExitAfterMachine(0);
+    if (theCurrentVM == nullptr) {  // the main loop ends the process, or a power-on that begins
+        powerCycleWishes.exit = true;
+        Zorad_CancelPowerOn();
+        VUI_EndQuestions(VUIEnd::PowerOff);
+        QEV_WakeMainLoop();
+        return true;
     }
     const VMRunState state = theCurrentVM->runState;
     switch (state) {
@@ -146,6 +155,11 @@ bool QEVRequestReset() {
     if (state == VM_POWERING_ON) {
         Warning("VM reset: The virtual machine is not initialized yet.\n");
         return false;
+    }
+    if (state == VM_RESET_REQUESTED) {
+        // The restart does for both, unless it is for a hot plug, behind which the guest goes on.
+        powerCycleWishes.resetAfterwards = Checkpoint_IsSuspendResumeActive();
+        return true;
     }
     if (state != VM_RUNNING || Migrate_IsHandingOver()) {
         Warning("VM reset: The virtual machine is in state %d\n", state);
@@ -190,8 +204,20 @@ bool QEVRequestRevert(uint32_t snapshotUid) {
     return true;
 }
 
+void QEVCarryOutAfterRestart() {
+    if (powerCycleWishes.powerOffAfterwards.exchange(false) && theCurrentVM != nullptr) {
+        QEVRequestPowerOff();
+    }
+    if (powerCycleWishes.resetAfterwards.exchange(false) && theCurrentVM != nullptr) {
+        QEVRequestReset();
+    }
+    for (const SuspendRequest& request : std::exchange(suspendsAfterRestart, {})) {
+        PostSuspend(request);
+    }
+}
+
 void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
-    PostSuspend(new SuspendRequest{done, data});
+    PostSuspend({done, data});
     VUI_EndQuestions(VUIEnd::Suspend);  // whoever asks holds the main loop up
 }
 

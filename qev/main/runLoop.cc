@@ -78,10 +78,10 @@ void StartIdleTimer() {
 }
 
 void WaitForPowerOnRequest() {
-    while (!qevState.powerOnRequested) {
-        if (enableIdleExit) {
+    while (!qevState.powerOnRequested || powerCycleWishes.exit) {
+        if (enableIdleExit || powerCycleWishes.exit) {
             Log("QEV idle exit\n");
-            QEVExitAfterMachine(0);
+            QEVExit(0);
         }
         ServeOnce(PollClassMain);
     }
@@ -213,13 +213,14 @@ bool GiveUpChanges() {
 bool QEV_PowerOn(bool afterReset) {
     Warning("PowerOn\n");
     enableIdleExit = true;
+    machineHasGone = false;
     const bool resumes = afterReset && Checkpoint_IsSuspendResumeActive();
     // A restart must not lose a running machine to a client that has connected meanwhile. Hot plug
     // restarts it, too.
     if ((afterReset || CheckUIBuild()) && CheckNesting() && CheckWorkingDirectory()) {
         Host_PlaceProcess();
         VUIPublishConfig();
-        if (PowerOnMachine(afterReset)) {
+        if (!powerCycleWishes.exit && PowerOnMachine(afterReset)) {
             ConfigParams_KeepChanges();
             WriteCleanShutdown(false);
             if (afterReset) {
@@ -286,9 +287,7 @@ void EndRestart() {
     restart = {};
     powerCycleWishes.restarting = false;
     Zorad_EndRestart();
-    if (powerCycleWishes.powerOffAfterwards.exchange(false) && theCurrentVM != nullptr) {
-        QEVRequestPowerOff();
-    }
+    QEVCarryOutAfterRestart();
 }
 
 void ServeUntilVCPUsStop() {
@@ -340,6 +339,7 @@ VMRunState PowerOff() {
     const VMRunState state = vm->runState.exchange(VM_STOPPED);
     vm->restartPending = IsRestart(state);
     DestroyVM();
+    machineHasGone = true;
     const bool skipCleanShutdown = std::exchange(powerCycleWishes.skipCleanShutdown, false);
     if (!IsRestart(state) && !skipCleanShutdown) {
         WriteCleanShutdown(true);
@@ -375,10 +375,12 @@ void QEV_Run() {
         Poll_CallbackRemove(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime);
         qevState.powerOnRequested = false;
         if (!QEV_PowerOn(afterReset)) {
+            const bool isCancelled = powerCycleWishes.exit || powerCycleWishes.powerOffAfterwards;
+            machineHasGone = true;  // and the reasons have been read
             Operations_Forget();
             EndRestart();
             AnnouncePoweredOff();
-            QEVExitAfterMachine(1);
+            QEVExit(isCancelled ? 0 : 1);
         }
         if (theCurrentVM->runState != VM_NO_START) {
             RunMachine();
@@ -396,7 +398,7 @@ void QEV_Run() {
             case VM_POWER_OFF_REQUESTED:
                 break;
             case VM_NO_START:
-                QEVExitAfterMachine(0);
+                QEVExit(0);
             case VM_REVERT_REQUESTED:
                 Revert();
                 break;

@@ -266,7 +266,7 @@ TEST_F(RunLoopTest, AResetWalksTheTableAgain) {
                     RequestPowerOff();
                 } else {
                     Require(QEVRequestReset());
-                    Require(!QEVRequestReset());  // under way
+                    Require(QEVRequestReset());  // the same one
                 }
             },
         // Others wait until the next machine runs.

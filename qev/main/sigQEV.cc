@@ -2,6 +2,8 @@
 // the machine, and on request a hang-up suspends it and a termination powers it off.
 //
 // Callbacks run in the main loop.
+#include <utility>
+
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -10,6 +12,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 
 namespace {
 
@@ -25,6 +28,21 @@ struct SigDevice : Device {
     const bool powerOffOnTERM = ConfigDB_GetBool(false, "signal.powerOffOnTERM");
 };
 
+// A host that shuts down sends both signals, the hang-up first: a termination behind it must not
+// take the memory that the guest is to keep. Both end the process.
+struct {
+    bool isUnderWay = false;
+    bool powersOffOnFailure = false;
+} suspend;
+
+void OnSuspendEnded(void*, int error) {
+    const bool powersOff = std::exchange(suspend, {}).powersOffOnFailure;
+    if (error != 0 && powersOff) {
+        Warning("SIG: Not suspended, powering off\n");
+        QEVRequestPowerOff();
+    }
+}
+
 void OnInterrupt(int signal, siginfo_t*, void*, void*) {
     if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
         Warning("Ignoring interrupt while virtual machine is not running.\n");
@@ -38,13 +56,21 @@ void OnInterrupt(int signal, siginfo_t*, void*, void*) {
 
 void OnHangUp(int signal, siginfo_t*, void*, void*) {
     Warning("SIG: Suspending on a SIGHUP\n");
-    QEVRequestSuspend(nullptr, nullptr);
+    if (!std::exchange(suspend.isUnderWay, true)) {
+        QEVRequestSuspend(OnSuspendEnded, nullptr);
+    }
     Sig_Continue(signal);
 }
 
 void OnTermination(int signal, siginfo_t*, void*, void*) {
-    Warning("SIG: Powering off on a SIGTERM\n");
-    QEVRequestPowerOff();
+    if (suspend.isUnderWay) {
+        Warning("SIG: Suspending before the SIGTERM\n");
+        suspend.powersOffOnFailure = true;
+        VUI_EndQuestions(VUIEnd::Suspend);
+    } else {
+        Warning("SIG: Powering off on a SIGTERM\n");
+        QEVRequestPowerOff();
+    }
     Sig_Continue(signal);
 }
 

@@ -25,6 +25,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
+#include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/userMessages.h"
@@ -356,8 +357,9 @@ const char* IdOf(const MsgList& messages) {
 // News don't hold up a machine that runs or goes, nor those who have asked something of it. Where
 // it doesn't start they are read before the process ends.
 bool GoesOn() {
-    return theCurrentVM != nullptr && theCurrentVM->runState != VM_POWERING_ON &&
-           theCurrentVM->runState != VM_NO_START;
+    return theCurrentVM == nullptr
+               ? machineHasGone.load()
+               : theCurrentVM->runState != VM_POWERING_ON && theCurrentVM->runState != VM_NO_START;
 }
 
 void PostList(MsgSeverity severity, const MsgList& messages) {

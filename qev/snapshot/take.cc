@@ -230,7 +230,8 @@ void RollBack(Request* request) {
 // True when the snapshot has gone.
 bool Remove(Request* request) {
     const int32_t uid = request->take.uid;
-    return request->rolledBack || !SnapshotQEV_Delete({&uid, 1}, SnapshotChildren::Keep).Failed();
+    return uid == 0 || request->rolledBack ||
+           !SnapshotQEV_Delete({&uid, 1}, SnapshotChildren::Keep).Failed();
 }
 
 // After the operation that has interrupted it.
@@ -559,7 +560,8 @@ void Begin(Request* request) {
 // The guest may take its time to answer, or never do. All else ends by itself, and a power-off
 // doesn't wait for a snapshot that the guest only has to finish.
 void Interrupt(Request* request, OperationStop how) {
-    if (request->awaitsGuest && request->Has(SNAPSHOT_QEV_QUIESCED) &&
+    const bool isQuiesced = quiesceUid != 0;  // else the guest only hears that it is complete
+    if (request->awaitsGuest && request->Has(SNAPSHOT_QEV_QUIESCED) && isQuiesced &&
         (quiesceUid == kQuiesceStarting || how == OperationStop::Interrupt)) {
         request->interrupted = true;
         ToolsBackup_Cancel();

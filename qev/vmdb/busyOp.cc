@@ -14,6 +14,7 @@ constexpr char kExecRequests[] = "/vm/#_QEV/qev/execState/req/";
 constexpr char kExecState[] = "qev/execState/val";
 constexpr char kExecNew[] = "qev/execState/new";
 constexpr char kPoweredOn[] = "poweredOn";
+constexpr char kPoweredOff[] = "poweredOff";
 
 struct BusyOp {
     std::string request;  // its absolute path
@@ -28,7 +29,7 @@ VmdbError WriteFailure(VmdbCtx* context, VmdbError error) {
         return Vmdb_Set(context, "status", "canceled");
     }
     VMDB_TRY(Vmdb_Set(context, "status", "error"));
-    if (!busyOp->error.empty()) {
+    if (busyOp && !busyOp->error.empty()) {
         VMDB_TRY(Vmdb_Set(context, "status/error/text", busyOp->error));
         error = VMDB_MESSAGE_SHOWN;
     }
@@ -113,15 +114,28 @@ VmdbError HandlePoweredOff(VmdbCtx* context) {
     if (requestReset) {
         return VMDB_FALSE;
     }
-    const VmdbError wasOn = Vmdb_TestEqual(context, kExecState, kPoweredOn);
-    VMDB_TRY(wasOn);
-    if (wasOn == VMDB_SUCCESS) {
-        if (const VmdbError error = Vmdb_Set(context, kExecState, "poweredOff"); error < 0) {
+    // Also one that had resumed, and has gone before it could report.
+    const VmdbError wasOff = Vmdb_TestEqual(context, kExecState, kPoweredOff);
+    VMDB_TRY(wasOff);
+    if (wasOff == VMDB_FALSE) {
+        if (const VmdbError error = Vmdb_Set(context, kExecState, kPoweredOff); error < 0) {
             Log("%s failed: %s (%d)\n", "QEVVmdbHandlePoweredOff", Vmdb_GetErrorText(error), error);
         }
     }
     Log("Transitioned qev/execState/val to poweredOff\n");
     return VMDB_SUCCESS;
+}
+
+// Whether a client waits for a machine that goes. That it has just come on, after a restart or
+// late, doesn't answer him.
+bool AwaitsEnd(VmdbCtx* context) {
+    std::string wanted;
+    bool reset = false;
+    bool lockOut = false;
+    return busyOp && busyOp->request.starts_with(kExecRequests) &&
+           Vmdb_Get(context, busyOp->request + "val", &wanted) >= 0 && wanted != kPoweredOn &&
+           Vmdb_GetBool(context, busyOp->request + "param/reset", &reset) >= 0 && !reset &&
+           Vmdb_GetBool(context, busyOp->request + "param/lockOut", &lockOut) >= 0 && !lockOut;
 }
 
 VmdbError EndCurrentExecReq(VmdbCtx* context) {
@@ -164,15 +178,20 @@ std::unique_ptr<VmdbCtx> QEVVmdbBeginBusyOpFromVmdbUpdate(std::span<const VmdbUp
     std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     QEVVmdb_Require(__func__, context == nullptr ? VMDB_ERROR : VMDB_SUCCESS);
     // What the client wrote may lead anywhere. Only the elements of the state's own array are
-    // requests.
+    // requests. One that its client has removed would ask for the values that nobody has set.
     const std::string requests(VmdbUtil_ParentPath(update.path));
     const std::optional<std::string> path =
         VmdbUtil_JoinPath(update.path, update.value.value_or(""));
     if (!path || !path->starts_with(requests + "req/#") ||
         VmdbUtil_Depth(*path) != VmdbUtil_Depth(requests) + 2 ||
+        Vmdb_IsSet(context.get(), *path) != VMDB_SUCCESS ||
         Vmdb_SetCurrentPath(context.get(), *path) < 0) {
         Warning("%s: '%s' isn't a request.\n", __func__, update.path.c_str());
-        (void)Vmdb_Unset(context.get(), update.path);
+        std::string asked;  // perhaps for another client's by now
+        if (Vmdb_Get(context.get(), update.path, &asked) >= 0 &&
+            VmdbUtil_JoinPath(update.path, asked) == path) {
+            (void)Vmdb_Unset(context.get(), update.path);
+        }
         return nullptr;
     }
     VERIFY(!busyOp);
@@ -203,6 +222,14 @@ VmdbError QEVVmdbEndBusyOp(const std::string& request, VmdbError error, bool ok)
     return written;
 }
 
+void QEVVmdbRefuseRequest(const std::string& request) {
+    if (busyOp && busyOp->request == request) {
+        (void)QEVVmdbEndBusyOp(request, VMDB_BAD_STATE, false);
+    } else if (const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx()) {
+        (void)WriteOutcome(context.get(), request, VMDB_BAD_STATE, false);
+    }
+}
+
 void QEVVmdb_SetBusyOpError(const std::string& text) {
     if (busyOp) {
         busyOp->error = text;
@@ -229,11 +256,6 @@ void QEVVmdb_ChangeStateCallback(int variable, int code) {
         (code != APPSTATE_POWERED_ON && code != APPSTATE_POWERED_OFF)) {
         return;
     }
-    // The virtual CPU may report its start after the power-off has been asked for.
-    if (code == APPSTATE_POWERED_ON && theCurrentVM != nullptr &&
-        theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
-        return;
-    }
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     VmdbError error = VMDB_ERROR;
     if (context != nullptr) {
@@ -244,7 +266,9 @@ void QEVVmdb_ChangeStateCallback(int variable, int code) {
         QEVVmdb_LogFailure(__func__, error);
     } else if (error != VMDB_FALSE) {
         QEVVmdb_SetID(context.get(), QEV_GetVMId());
-        QEVVmdb_EndCurrentExecReq();
+        if (code == APPSTATE_POWERED_OFF || !AwaitsEnd(context.get())) {
+            QEVVmdb_EndCurrentExecReq();
+        }
     }
 }
 

@@ -24,6 +24,9 @@ std::unique_ptr<VmdbCtx> QEVVmdbBeginBusyOpFromVmdbUpdate(std::span<const VmdbUp
 // reason. VMDB_FALSE when the request isn't the busy one.
 VmdbError QEVVmdbEndBusyOp(const std::string& request, VmdbError error, bool ok);
 
+// The request won't be carried out any more. One that has its outcome keeps it.
+void QEVVmdbRefuseRequest(const std::string& request);
+
 // Notes what the user has been told during the busy operation: a failure then ends with that text.
 void QEVVmdb_SetBusyOpError(const std::string& text);
 // The request that is being carried out, or none.

@@ -53,6 +53,7 @@ Instance instance;
 
 std::unique_ptr<CnxConnection> liveListener;
 std::unique_ptr<CnxConnection> clientListener;
+bool acceptsClients = false;
 
 // ---- The arguments: "duplex=7;transport=9;msgs=ui" ---------------------------------------------
 
@@ -285,12 +286,15 @@ bool QEVVmdb_IPCInit() {
 }
 
 void QEVVmdb_IPCExit() {
-    StopListening(&clientListener, kListenFlags, QEVVmdbAcceptVmdbConnection);
+    QEVVmdb_StopListen();
+    clientListener.reset();
     StopListening(&liveListener, kLiveFlags, QEVVmdbLiveAccept);
     if (instance.hasClaim && !CnxUnix_UseConfigFile(instance.configPath, CnxConfigFile::Release,
                                                     kLiveSocket, instance.number)) {
         Warning("%s: Cannot unregister VMDB socket\n", __func__);
     }
+    QEVVmdb_EndIntake();
+    QEVVmdbRefuseRequests();
     Log("Flushing QEV VMDB connections\n");
     QEVVmdb_FlushConnections();
     (void)VmdbDbRemoveCnx(QEVVmdb_GetDb());
@@ -326,7 +330,22 @@ bool QEVVmdb_ListenForClients() {
     if (clientListener == nullptr) {
         Warning("Error in register listener. QEVVmdbAccept_RegisterListener() FAIL\n");
     }
-    return clientListener != nullptr;
+    acceptsClients = clientListener != nullptr;
+    return acceptsClients;
+}
+
+void QEVVmdb_StopListen() {
+    if (std::exchange(acceptsClients, false)) {
+        Poll_CallbackRemove(PollMaskMainThread, kListenFlags, QEVVmdbAcceptVmdbConnection, nullptr,
+                            PollDevice);
+        Cnx_AcceptLast(clientListener.get(), {.receive = QEVVmdbTakeClient});
+    }
+}
+
+void QEVVmdb_EndIntake() {
+    if (QEVVmdb_GetDb() != nullptr) {
+        VmdbDbEndReading(QEVVmdb_GetDb());
+    }
 }
 
 // The element of a command that came through the connection "#1a" is "##1a_5".

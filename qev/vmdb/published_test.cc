@@ -3,6 +3,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
+#include "qev/main/appState.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/pollQEV.h"
@@ -172,7 +173,7 @@ TEST_F(PublishedState, WritesTheOutcomeOfARequest) {
 }
 
 TEST_F(PublishedState, RefusesWhatIsNoRequest) {
-    for (const char* path : {"", "/", "..", "../../../../../../..", "../val", "../req",
+    for (const char* path : {"", "/", "..", "../../../../../../..", "../val", "../req", "../req/#1",
                              "../req/#1/val", "/vm/#_QEV/qev/execState/req/#1", "nonsense"}) {
         EXPECT_EQ(Begin(path), "") << path;
         EXPECT_EQ(Get("qev/rawCfgState/new"), "") << path;
@@ -180,11 +181,64 @@ TEST_F(PublishedState, RefusesWhatIsNoRequest) {
 }
 
 TEST_F(PublishedState, LeavesAFurtherRequestInPlace) {
+    EXPECT_EQ(Vmdb_Set(context_.get(), "qev/rawCfgState/req/#1/cancel", "0"), 0);
     const std::string request = Begin("../req/#1");
+    EXPECT_GE(Vmdb_Unset(context_.get(), "qev/rawCfgState/req/#1"), 0);
     EXPECT_EQ(Vmdb_Set(context_.get(), "qev/rawCfgState/new", "../req/#2"), 0);
     EXPECT_EQ(QEVVmdbEndBusyOp(request, VMDB_SUCCESS, true), VMDB_SUCCESS);
     EXPECT_EQ(Get("qev/rawCfgState/new"), "/vm/#_QEV/qev/rawCfgState/req/#2/");
     EXPECT_THAT(List("qev/rawCfgState/req"), ElementsAre()) << "the client had removed it";
+}
+
+// A machine that comes on doesn't answer whoever waits for its end.
+TEST_F(PublishedState, EndsARequestForAStateWithThatState) {
+    const struct {
+        const char* wanted;
+        const char* reset;
+        const char* afterOn;
+        const char* afterOff;
+    } cases[] = {
+        {"poweredOn", "0", "done", "done"},
+        {"poweredOn", "1", "done", "done"},
+        {"poweredOff", "0", "", "done"},
+        {"suspended", "0", "", "error"},
+    };
+    const auto change = [](int code) {
+        QEVVmdb_ChangeStateCallback(static_cast<int>(AppStateVariable::Power), code);
+    };
+    const std::string node = std::string(kVmPath) + "/qev/execState/new/";
+    const std::string element = "qev/execState/req/#1/";
+    for (const auto& row : cases) {
+        SCOPED_TRACE(testing::Message() << row.wanted << row.reset);
+        EXPECT_GE(Vmdb_Unset(context_.get(), element), 0);
+        EXPECT_EQ(Vmdb_Set(context_.get(), element + "val", row.wanted), 0);
+        EXPECT_EQ(Vmdb_Set(context_.get(), element + "param/reset", row.reset), 0);
+        const VmdbUpdate update = {VmdbAction::Set, node, "../req/#1"};
+        std::string request;
+        EXPECT_NE(QEVVmdbBeginBusyOpFromVmdbUpdate({&update, 1}, &request), nullptr);
+        change(APPSTATE_POWERED_ON);
+        EXPECT_EQ(Get(element + "status"), row.afterOn);
+        change(APPSTATE_POWERED_OFF);
+        EXPECT_EQ(Get(element + "status"), row.afterOff);
+        EXPECT_EQ(Get("qev/execState/val"), "poweredOff");
+    }
+    // One that had resumed, and goes before it has reported.
+    EXPECT_EQ(Vmdb_Set(context_.get(), "qev/execState/val", "suspended"), 0);
+    change(APPSTATE_POWERED_OFF);
+    EXPECT_EQ(Get("qev/execState/val"), "poweredOff");
+}
+
+TEST_F(PublishedState, AnswersWhatIsLeftWhenTheProcessEnds) {
+    const char* const kAsked[] = {"qev/cfgState/req/#1/", "qev/execState/req/#1/"};
+    for (const char* element : kAsked) {
+        EXPECT_EQ(Vmdb_Set(context_.get(), std::string(element) + "cancel", "0"), 0);
+    }
+    EXPECT_EQ(Vmdb_Set(context_.get(), "qev/cfgState/req/#2/status", "done"), 0);
+    QEVVmdbRefuseRequests();
+    for (const char* element : kAsked) {
+        EXPECT_EQ(Get(std::string(element) + "status"), "error");
+    }
+    EXPECT_EQ(Get("qev/cfgState/req/#2/status"), "done");
 }
 
 TEST_F(PublishedState, NamesDevicesAsTheFileDoes) {

@@ -55,6 +55,9 @@ std::string QEVVmdb_GetClient(std::string_view path);
 // that holds something for its client ends then: nobody else knows of it.
 void QEVVmdb_OnClientLost(void (*lost)(const std::string& client));
 
+// The process ends: answers the commands and requests in the tree that have no answer yet.
+void QEVVmdbRefuseRequests();
+
 // ---- Callback sets, which qev/vmdb/requests fills ----------------------------------------------
 
 // Each registers one set for the life of the process.

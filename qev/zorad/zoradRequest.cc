@@ -183,6 +183,8 @@ std::span<const uint8_t> ZoradRequest_GetPayload(const ZoradRequest& request) {
 
 void ZoradRequest_OutliveRestart(const ZoradRequest& request) { request.state->outlives = true; }
 
+void ZoradRequest_BeginAfterRestart(const ZoradRequest& request) { request.state->isBegun = false; }
+
 void ZoradRequest_QueueWork(const ZoradRequest& request, ZoradWorkFn work, const void* argument,
                             MXUserRecLock* lock, ZoradWorkTime time) {
     if (!ZoradRequest_IsOpen(request)) {

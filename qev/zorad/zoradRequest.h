@@ -73,6 +73,9 @@ void ZoradRequest_QueueWork(const ZoradRequest& request, ZoradWorkFn work, const
                             MXUserRecLock* lock = nullptr,
                             ZoradWorkTime time = ZoradWorkTime::MachineRuns);
 
+// For work that finds the machine about to restart: the module's next device begins the request.
+void ZoradRequest_BeginAfterRestart(const ZoradRequest& request);
+
 // ---- Answers ---------------------------------------------------------------------------------
 
 // Success. The calling thread's pending messages (lib/user/msg.h) go along, and are pending no

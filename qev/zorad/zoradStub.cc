@@ -6,6 +6,7 @@
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/device.h"
+#include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/zorad/zoradMessage.h"
@@ -38,7 +39,7 @@ const ZoradOperation* FindOperation(const ZoradStub& stub, std::string_view name
 
 bool MayRun(const ZoradOperation& operation) {
     if (theCurrentVM == nullptr) {
-        return operation.withoutVM;
+        return operation.withoutVM && !qevState.exiting;
     }
     const VMRunState state = theCurrentVM->runState;
     return operation.withoutVM ? state != VM_STOPPED
@@ -146,6 +147,9 @@ void RunQuery(const ZoradRequest& request) {
 
 void VmdbWork(const ZoradRequest& request, const void* argument) {
     const auto& operation = *static_cast<const ZoradOperation*>(argument);
+    if (AwaitsRestart(operation)) {
+        return ZoradRequest_BeginAfterRestart(request);
+    }
     if (operation.query) {
         return RunQuery(request);
     }
@@ -169,6 +173,9 @@ void VmdbWork(const ZoradRequest& request, const void* argument) {
 
 void TransportWork(const ZoradRequest& request, const void* argument) {
     const auto& operation = *static_cast<const ZoradOperation*>(argument);
+    if (AwaitsRestart(operation)) {
+        return ZoradRequest_BeginAfterRestart(request);
+    }
     if (!CheckImplemented(request, operation)) {
         return;
     }

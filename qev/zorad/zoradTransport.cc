@@ -74,8 +74,9 @@ using ClientPtr = std::shared_ptr<ZoradTransportClient>;
 bool initialized = false;
 ZoradFrameFn requestFn = nullptr;
 std::unique_ptr<CnxConnection> listener;
-bool accepting = false;          // else new clients wait in the listener's queue
-std::vector<ClientPtr> clients;  // newest last
+bool accepting = false;                       // else new clients wait in the listener's queue
+std::unique_ptr<CnxConnection> lastListener;  // takes nobody any more who hasn't connected before
+std::vector<ClientPtr> clients;               // newest last
 
 ClientPtr Find(const ZoradTransportClient* client) {
     const auto found = std::ranges::find(clients, client, &ClientPtr::get);
@@ -328,9 +329,9 @@ void TakeClient(void*, std::unique_ptr<CnxConnection> connection) {
     AddClient(Cnx_GetPeerFD(connection.get(), true), Cnx_IsSSL(connection.get()), false);
 }
 
-void ZoradTransportAccept(void*) {
-    Cnx_Accept(listener.get(), {.receive = TakeClient, .lock = ListLock()});
-}
+CnxReceiver Receiver() { return {.receive = TakeClient, .lock = ListLock()}; }
+
+void ZoradTransportAccept(void*) { Cnx_Accept(listener.get(), Receiver()); }
 
 bool StartAccepting() {
     const PollStatus status =
@@ -392,6 +393,7 @@ void ZoradTransport_ServerDestroy() {
     for (const ClientPtr& client : std::vector(clients)) {
         CloseClient(client, ASOCKERR_SUCCESS);
     }
+    lastListener.reset();
     Log("%s: server destroyed.\n", __func__);
 }
 
@@ -412,7 +414,8 @@ bool ZoradTransport_ServerStopListen(bool pauseClients) {
         Log("%s: Accept callback for ZoradTransport connection not found\n", __func__);
     }
     if (!pauseClients) {
-        listener.reset();
+        lastListener = std::move(listener);
+        Cnx_AcceptLast(lastListener.get(), Receiver());
     }
     for (const ClientPtr& client : clients) {
         if (!pauseClients || !client->receiving) {
@@ -433,15 +436,14 @@ bool ZoradTransport_ServerStopListen(bool pauseClients) {
     return ok;
 }
 
-bool ZoradTransport_ServerResumeClients() {
+void ZoradTransport_ServerEndIntake() {
     const RecLockScope lock(ListLock());
-    bool ok = listener == nullptr || accepting || StartAccepting();
     for (const ClientPtr& client : std::vector(clients)) {
-        if (!client->receiving && !Receive(client)) {
-            ok = false;
+        if (client->receiving || Receive(client)) {
+            (void)AsyncSocket_TCPEndRecv(client->socket, kDrainMs);
+            client->receiving = false;
         }
     }
-    return ok;
 }
 
 bool ZoradTransport_ServerResumeListen() {
@@ -449,8 +451,12 @@ bool ZoradTransport_ServerResumeListen() {
     if (!initialized || accepting) {
         return true;
     }
-    const bool listens = listener != nullptr || StartListen();
-    const bool ok = ZoradTransport_ServerResumeClients() && listens;
+    bool ok = listener != nullptr ? StartAccepting() : StartListen();
+    for (const ClientPtr& client : std::vector(clients)) {
+        if (!client->receiving && !Receive(client)) {
+            ok = false;
+        }
+    }
     Log("%s: Resumed listening for new Zorad connections\n", __func__);
     return ok;
 }

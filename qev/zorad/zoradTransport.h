@@ -56,12 +56,14 @@ void ZoradTransport_ServerInit(int fd, bool isUI, ZoradFrameFn request);
 void ZoradTransport_ServerDestroy();
 bool ZoradTransport_ServerIsInitialized();
 
-// While the machine is off between two runs, new clients wait. `pauseClients` also leaves the
-// requests of connected ones in their sockets. False when something went wrong; clients that can't
-// go on are closed. Main thread.
+// With `pauseClients`, the machine is off between two runs: new clients wait, and the requests of
+// connected ones stay in their sockets. Without, new clients are refused by the host from now on.
+// False when something went wrong; clients that can't go on are closed. Main thread.
 bool ZoradTransport_ServerStopListen(bool pauseClients);
 bool ZoradTransport_ServerResumeListen();
-bool ZoradTransport_ServerResumeClients();  // those who wait, no others
+// The process ends: clients can't send any more, and all that they have sent has come in when this
+// returns. Answers still go out.
+void ZoradTransport_ServerEndIntake();
 
 bool ZoradTransport_ServerIsConnected(const std::shared_ptr<ZoradTransportClient>& client);
 unsigned ZoradTransport_ServerNumClients();

@@ -21,6 +21,7 @@ inline void* ZeroedMemory_Allocate(size_t bytes) {
     if (memory == MAP_FAILED) {
         throw std::bad_alloc();
     }
+    madvise(memory, bytes, MADV_NOHUGEPAGE);  // each would take up what thousands of entries need
     return memory;
 }
 // Makes it zeros again. The host gets back the pages that lie in it.

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -75,6 +76,11 @@ bool FdUtil_WriteFully(int fd, const void* data, size_t length, size_t* done, in
     return Fully(fd, POLLOUT, length, done, timeoutMs, [&](size_t moved) {
         return write(fd, static_cast<const char*>(data) + moved, length - moved);
     });
+}
+
+size_t FdUtil_CountReadable(int fd) {
+    int count = 0;
+    return ioctl(fd, FIONREAD, &count) == 0 ? static_cast<size_t>(std::max(count, 0)) : 0;
 }
 
 bool FdUtil_SetNonBlocking(int fd) {

@@ -19,6 +19,9 @@
 [[nodiscard]] bool FdUtil_WriteFully(int fd, const void* data, size_t length, size_t* done,
                                      int timeoutMs);
 
+// The bytes that can be read at once; 0 also on failure.
+size_t FdUtil_CountReadable(int fd);
+
 [[nodiscard]] bool FdUtil_SetNonBlocking(int fd);
 
 // Connects a non-blocking socket.

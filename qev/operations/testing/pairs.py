@@ -57,7 +57,10 @@ NUMBER = struct.Struct("<i")
 
 
 class Asked(threading.Thread):
-    """A request, and what the machine answers until it is content or has gone."""
+    """A request, and what the machine answers until it is content or has gone.
+
+    What the host has taken for the machine is answered, also when that ends. Else it's "refused".
+    """
 
     def __init__(self, machine, operation):
         super().__init__(daemon=True)
@@ -72,7 +75,8 @@ class Asked(threading.Thread):
             else:
                 self.client = management.Client(management.connect(machine, patience=PATIENCE))
         except OSError:
-            self.client = None  # the machine has gone
+            self.client = None
+            self.answers.append("refused")
         self.start()
         self.sent.wait()
 
@@ -81,13 +85,17 @@ class Asked(threading.Thread):
             if self.client:
                 self.ask_automation() if self.by_automation else self.ask_management()
         except (EOFError, ConnectionError):
-            pass  # the machine has gone
+            pass  # without an answer
         finally:
             self.sent.set()
 
     def ask_automation(self):
         command, body = self.operation
-        self.client.socket.sendall(automation.request(command, body, 1))
+        try:
+            self.client.socket.sendall(automation.request(command, body, 1))
+        except ConnectionError:
+            self.answers.append("refused")
+            return
         self.sent.set()
         while True:
             flags, cookie, _, error, _ = self.client.receive()
@@ -98,7 +106,11 @@ class Asked(threading.Thread):
     def ask_management(self):
         module, name, arguments = self.operation
         name, data = management.pack_arguments(MODULES[module], module, name, arguments)
-        request = self.client.send(management.CALL, module, name, data)
+        try:
+            request = self.client.send(management.CALL, module, name, data)
+        except ConnectionError:
+            self.answers.append("refused")
+            return
         self.sent.set()
         status = self.client.finish(request)
         self.answers.append(" ".join(message.id for message in status.msg) or "done")
@@ -187,8 +199,6 @@ class Machine:
         if "-v" in sys.argv:
             print(f"{time.monotonic() - begun:5.1f} s  {first}, {second}: {answers}", flush=True)
         self.settle(ends=not {"suspend", "powerOff"}.isdisjoint((first, second)))
-        if first == "powerOff" and not answers[1]:
-            answers[1].append("gone")  # before it has read the request
         return "" if all(len(each) == 1 for each in answers) else f"{first}, {second}: {answers}"
 
     def cancel_move(self):

@@ -12,7 +12,9 @@
 #include "lib/config/configDB.h"
 #include "lib/disklib/changes/blockTrack.h"
 #include "lib/file/file.h"
+#include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
+#include "lib/panic/panic.h"
 #include "lib/snapshot/snapshot.h"
 #include "lib/user/msg.h"
 #include "lib/uuid/uuid.h"
@@ -62,6 +64,14 @@ const char* GetReasonToSkip(const DiskHandle* disk, DiskMode mode) {
                : nullptr;
 }
 
+// For the disk device itself: a move refuses hot plug to all others, also one that waits for this
+// very snapshot.
+FTConfigDevice Parse(const std::string& node) {
+    FTConfigDevice place;
+    VERIFY(FTConfig_ParseDeviceName(node, &place));
+    return place;
+}
+
 void HaveAdded(void*, int status, const MsgList& messages) {
     Disk_SetWritableSnapshotFile("");
     if (step == nullptr) {
@@ -107,7 +117,9 @@ void Add(Item* item) {
     Log("ToolsBackup: hot adding disk %s to node %s (oldnode %s).\n", item->path.c_str(), node,
         old);
     Disk_SetWritableSnapshotFile(item->path);
-    Devices_HotAdd(item->newNode, std::move(settings), true, HaveAdded, nullptr);
+    const FTConfigDevice place = Parse(item->newNode);
+    Disk_HotAdd(false, place.prefix, place.bus, place.unit, std::move(settings), true, HaveAdded,
+                nullptr);
 }
 
 void TellGuest() {
@@ -280,8 +292,8 @@ void RemoveNext() {
         const char* const path = item.path.c_str();
         if (!item.newNode.empty()) {
             Log("ToolsBackup: hot removing disk %s from node %s.\n", path, item.newNode.c_str());
-            const std::string node = item.newNode;  // which HaveRemoved clears
-            return Devices_HotRemove(node, HaveRemoved, nullptr);
+            const FTConfigDevice place = Parse(item.newNode);
+            return Disk_HotRemove(false, place.prefix, place.bus, place.unit, HaveRemoved, nullptr);
         }
         Log("ToolsBackup: disk %s (at old node %s) wasn't hot added, skipping hot remove.\n", path,
             item.oldNode.c_str());

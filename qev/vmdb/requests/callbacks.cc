@@ -9,6 +9,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/zorad/zorad.h"
@@ -22,6 +23,8 @@ struct CallbackRow {
 };
 
 constexpr uint32_t kRequest = VMDB_CB_HOLDABLE | VMDB_CB_UPDATES;
+// All clients write the paths of such requests into the same node.
+constexpr uint32_t kStateRequest = kRequest | VMDB_CB_EACH_VALUE;
 
 // The state has changed: nobody may be interested in the machine any more.
 void QEVVmdbCbVmQevExecStateVal(void*, std::span<const VmdbUpdate>) {
@@ -77,7 +80,7 @@ void QEVVmdbCbNotImplemented(void*, std::span<const VmdbUpdate> updates) {
 }
 
 constexpr CallbackRow kEarly[] = {
-    {"qev/execState/new", kRequest, QEVVmdbCbVmQevExecState},
+    {"qev/execState/new", kStateRequest, QEVVmdbCbVmQevExecState},
     {"qev/execState/val", VMDB_CB_HOLDABLE, QEVVmdbCbVmQevExecStateVal},
     {"qev/upgradeJob/#/run", kRequest, QEVVmdbCbVmQevUpgradeJob},
 };
@@ -86,7 +89,7 @@ constexpr CallbackRow kOutOfBand[] = {
     {"/db/connection", VMDB_CB_SUBTREE, QEVVmdbCbDbConnection},
     {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
     {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
-    {"qev/execState/new", VMDB_CB_UPDATES, QEVVmdbCbExecStateOvertakes},
+    {"qev/execState/new", VMDB_CB_UPDATES | VMDB_CB_EACH_VALUE, QEVVmdbCbExecStateOvertakes},
     {"cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"snapshot/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
     {"user/cmd/##/op", VMDB_CB_UPDATES, QEVVmdbCbNotImplemented},
@@ -100,11 +103,11 @@ constexpr CallbackRow kOutOfBand[] = {
 
 // The devices that these drive exist while a machine is powered on.
 constexpr CallbackRow kMain[] = {
-    {"qev/guestTools/installState/new", kRequest, QEVVmdbCbVmQevGuestToolsInstallState},
+    {"qev/guestTools/installState/new", kStateRequest, QEVVmdbCbVmQevGuestToolsInstallState},
     {"qev/usbCmd/##/op", kRequest, QEVVmdbCbUsbCmd},
-    {"qev/rawCfgState/new", kRequest, QEVVmdbCbVmQevRawCfgState},
-    {"qev/cfgState/new", kRequest, QEVVmdbCbVmQevCfgState},
-    {"qev/remDev/#/connectState/new", kRequest, QEVVmdbCbVmQevRemDevConnectState},
+    {"qev/rawCfgState/new", kStateRequest, QEVVmdbCbVmQevRawCfgState},
+    {"qev/cfgState/new", kStateRequest, QEVVmdbCbVmQevCfgState},
+    {"qev/remDev/#/connectState/new", kStateRequest, QEVVmdbCbVmQevRemDevConnectState},
     {"guest/cmd/##/op", kRequest, QEVVmdbCbGuestCmd},
     {"qev/cfgState/val/opt/disableAcceleration", kRequest, QEVVmdbCbOptDisableAcceleration},
     {"qev/hotplug/##/op", kRequest, QEVVmdbCbHotPlugCmd},
@@ -142,19 +145,37 @@ void QEVVmdbCbPoweredOff(void*, std::span<const VmdbUpdate> updates) {
 }
 
 // While the machine is off, the commands for its devices are refused. All else waits for it.
-VmdbError ServeWithoutMachine(VmdbCtx* context, bool serve) {
+VmdbError RefuseCommands(VmdbCtx* context) {
     for (const CallbackRow& row : kMain) {
         if (std::string_view(row.path).ends_with("/##/op")) {
-            VMDB_TRY(serve
-                         ? Vmdb_RegisterCallback(context, row.path, row.flags, QEVVmdbCbPoweredOff)
-                         : Vmdb_UnregisterCallback(context, row.path, QEVVmdbCbPoweredOff));
+            VMDB_TRY(Vmdb_RegisterCallback(context, row.path, row.flags, QEVVmdbCbPoweredOff));
         }
     }
     return VMDB_SUCCESS;
 }
 
-// A configuration that a client asked for while the machine was off is taken over now: writing the
-// request's path anew makes it a fresh one.
+// Returns the commands that have come while the machine powered on.
+VmdbError StopRefusing(VmdbCtx* context, std::vector<VmdbUpdate>* commands) {
+    for (const CallbackRow& row : kMain) {
+        if (std::string_view(row.path).ends_with("/##/op")) {
+            VMDB_TRY(Vmdb_UnregisterCallback(context, row.path, QEVVmdbCbPoweredOff, commands));
+        }
+    }
+    return VMDB_SUCCESS;
+}
+
+// Writing a command anew makes it a fresh one, which the machine's own callbacks get.
+void RenewCommands(VmdbCtx* context, std::span<const VmdbUpdate> commands) {
+    for (const VmdbUpdate& command : commands) {
+        if (command.action == VmdbAction::Set &&
+            Vmdb_IsSet(context, VmdbUtil_ParentPath(command.path)) == VMDB_SUCCESS) {
+            (void)Vmdb_Set(context, command.path, command.value.value_or(""));
+        }
+    }
+}
+
+// A configuration that a client asked for while the machine was off is taken over now, in the same
+// way.
 void RenewCfgRequest(VmdbCtx* context) {
     std::string request;
     VmdbError error = Vmdb_Get(context, "qev/cfgState/new", &request);
@@ -176,8 +197,10 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
         return true;
     }
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
-    QEVVmdb_Require(__func__, ServeWithoutMachine(context, false));
+    std::vector<VmdbUpdate> commands;
+    QEVVmdb_Require(__func__, StopRefusing(context, &commands));
     QEVVmdb_Require(__func__, Register(context, kMain));
+    RenewCommands(context, commands);
     RenewCfgRequest(context);
     return true;
 }
@@ -196,16 +219,40 @@ void QEVVmdbRegisterCallbacksPowerOff(Device*) {
         QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler,
                                                           isCommand ? &commands : nullptr));
     }
-    QEVVmdb_Require(__func__, ServeWithoutMachine(context, true));
+    QEVVmdb_Require(__func__, RefuseCommands(context));
     QEVVmdbCbPoweredOff(nullptr, commands);
     QEVVmdbSettleHotPlug();
 }
 
 }  // namespace
 
+void QEVVmdbRefuseRequests() {
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    std::vector<std::string> elements;
+    const auto collect = [&](const std::string& path) {
+        if (VmdbUtil_IsElementPath(path)) {
+            elements.push_back(path);
+        }
+        return VMDB_SUCCESS;
+    };
+    if (context != nullptr) {
+        (void)Vmdb_Walk(context.get(), kVmPath, collect, VmdbOrder::ParentsFirst);
+    }
+    for (const std::string& path : elements) {
+        if (VmdbUtil_GetLastComponent(VmdbUtil_ParentPath(path)) == "req") {
+            QEVVmdbRefuseRequest(path);
+        } else if (VmdbUtil_IsCmdElementPath(path) &&
+                   Vmdb_SetCurrentPath(context.get(), path) >= 0) {
+            // Those that have been answered are gone.
+            QEVVmdbCmdSetStatus(context.get(), {.result = VMDB_BAD_STATE,
+                                                .error = Vmdb_GetErrorText(VMDB_BAD_STATE)});
+        }
+    }
+}
+
 VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) {
     VMDB_TRY(Register(context, kEarly));
-    return ServeWithoutMachine(context, true);
+    return RefuseCommands(context);
 }
 VmdbError QEVVmdbCb_RegisterOBCallbacks(VmdbCtx* context) { return Register(context, kOutOfBand); }
 

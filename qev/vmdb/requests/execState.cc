@@ -160,10 +160,7 @@ Progress PowerOff(const ExecRequest& request) {
     if (IsSoft(request) && request.guestCan && SoftPowerOff()) {
         return Progress::SoftStarted;
     }
-    QEVRequestPowerOff();
-    return theCurrentVM != nullptr && theCurrentVM->runState == VM_POWER_OFF_REQUESTED
-               ? Progress::Open
-               : Progress::Refused;
+    return QEVRequestPowerOff() ? Progress::Open : Progress::Refused;
 }
 
 // A success shows in the machine's state.

@@ -1,9 +1,10 @@
 // The processor's first state, and the instructions that reach its system flags, its control, debug
 // and model-specific registers and its descriptor tables.
+#include <sys/random.h>
+
 #include <algorithm>
 #include <cstring>
 
-#include "lib/misc/random.h"
 #include "vmmon/soft/chips/chips.h"
 #include "vmmon/soft/instructions/instructions.h"
 #include "vmmon/soft/instructions/msrs.h"
@@ -238,7 +239,7 @@ void ReadTSC(CPU& cpu, const Instruction&) {
 // the first program asks for some.
 void ReadRandom(CPU& cpu, const Instruction& in) {
     uint64_t value = 0;
-    const bool has = Random_Crypto(sizeof value, &value);
+    const bool has = getrandom(&value, sizeof value, 0) == sizeof value;
     SetRegister(cpu, in.rm, has ? value : 0, in.operandBytes);
     SetFlags(cpu, kArithmeticFlags, false);
     SetFlags(cpu, kCF, has);
