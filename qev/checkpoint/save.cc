@@ -74,6 +74,7 @@ void DropMessagesIfQuiet() {
 // While a save writes its groups the poll loop runs, and a client may want an earlier save to be
 // finished. This one has yet to begin its background.
 bool isWritingGroups = false;
+bool isSaving = false;  // in Checkpoint_Save, which then tells its caller itself
 
 int32_t SaveGroup(CheckpointGroup& group) {
     Dumper* const dumper = state.dumper.get();
@@ -191,6 +192,7 @@ int32_t Checkpoint_Save(const CheckpointSaveRequest& request, uint64_t* ioError)
 
     const bool changedOnly = state.operation == CHECKPOINT_OPERATION_CHANGED_GROUPS;
     int32_t result = CHECKPOINT_FAILED;
+    isSaving = true;
     if (changedOnly ? BeginChangedGroupsSave() : BeginFullSave()) {
         isWritingGroups = true;
         result = changedOnly ? SaveChangedGroups() : SaveAllGroups();
@@ -213,6 +215,7 @@ int32_t Checkpoint_Save(const CheckpointSaveRequest& request, uint64_t* ioError)
     } else {
         state.dumper.reset();
     }
+    isSaving = false;
     DropMessagesIfQuiet();
     return result;
 }
@@ -232,7 +235,7 @@ void Checkpoint_LazySaveDone(int32_t groupResult) {
     }
     CheckpointProgress_End();
     CheckpointLazyEnded();
-    if (Checkpoint_IsSaving()) {  // the caller of the save is still at work
+    if (isSaving) {
         state.dumper.reset();
         return;
     }

@@ -56,6 +56,7 @@ struct Request : SnapshotQEVTakeParams {
     SnapshotError error;
     MsgList messages;
     bool stateSaved = false;
+    bool memorySaved = false;  // before the machine has gone on
     bool rolledBack = false;
     bool awaitsStun = false;   // its turn, the stun, or the stun's end
     bool awaitsGuest = false;  // an answer of its tools
@@ -240,7 +241,7 @@ void BeginAgain(Request* request) {
     request->take = {};
     request->takeFlags = 0;
     request->error = {};
-    request->stateSaved = request->rolledBack = false;
+    request->stateSaved = request->memorySaved = request->rolledBack = false;
     request->ticket.BeginAgain();
 }
 
@@ -320,6 +321,11 @@ void LazySaveDone(void* data, int result) {
     if (result < CHECKPOINT_DONE) {
         Fail(request, result == CHECKPOINT_CANCELLED ? ExplainCancel(*request)
                                                      : SnapshotError{SNAPSHOT_E_CHECKPOINT});
+    }
+    // A client's request can have had the rest saved at once.
+    if (request->stage == Request::Stage::Saving || request->awaitsStun) {
+        request->memorySaved = true;
+        return;
     }
     request->stage = Request::Stage::Finishing;
     Finish(request);
@@ -451,7 +457,8 @@ void Stunned(void* data, int result) {
         if (stage == Request::Stage::LazySaving) {
             request->stage = Request::Stage::Finishing;
             MsgList_Log(request->messages);
-            Checkpoint_CancelLazy();  // which ends the take
+            // The end of the save ends the take.
+            request->memorySaved ? Finish(request) : static_cast<void>(Checkpoint_CancelLazy());
             return;
         }
         request->flags &= ~SNAPSHOT_QEV_LAZY;
@@ -469,6 +476,9 @@ void Stunned(void* data, int result) {
             }
             Log("%s: Initiated lazy snapshot '%s': %d\n", "SnapshotQEVTakeSnapshotWork",
                 request->info.displayName.c_str(), request->take.uid);
+            if (request->memorySaved) {
+                Finish(request);
+            }
             return;
         case Request::Stage::Finishing:
             return Finish(request);
@@ -702,8 +712,12 @@ void SnapshotQEVEndTakes() {
             request->ticket.BeginAgain();
         } else if (std::exchange(request->awaitsStun, false)) {
             request->flags &= ~SNAPSHOT_QEV_LAZY;
-            if (!request->stateSaved) {
+            if (!request->stateSaved ||
+                (request->stage == Request::Stage::LazySaving && !request->memorySaved)) {
                 Fail(request, SnapshotQEVExplainEnd(OperationEnd::PoweredOff));
+            } else if (request->stage == Request::Stage::LazySaving && !request->error.Failed()) {
+                request->error =
+                    Snapshot_CommitSnapshot(SnapshotQEV_GetMachine(), request->take.uid);
             }
             Complete(request);
         } else if (request->awaitsGuest) {
