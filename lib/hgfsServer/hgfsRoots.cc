@@ -99,11 +99,16 @@ Descriptor OpenParent(int directory) {
 // Calls `visit` for a directory and those above it until it returns true. 0 or an errno value.
 template <typename Visit>
 int WalkUp(int directory, Descriptor (*openAbove)(int directory), const Visit& visit) {
+    constexpr int kMostDirectories = 10'000;  // mounts within one another can make a circle
     Descriptor above;
     HgfsFileId id = GetId(directory, "");
+    int count = 0;
     for (HgfsFileId below; id != below;) {
         if (visit(id)) {
             return 0;
+        }
+        if (++count > kMostDirectories) {
+            return ELOOP;
         }
         above = openAbove(above ? above.Get() : directory);
         below = std::exchange(id, above ? GetId(above.Get(), "") : HgfsFileId{});
