@@ -71,9 +71,10 @@ void DropMessagesIfQuiet() {
     }
 }
 
-// While a save writes its groups the poll loop runs, and a client may want an earlier save to be
-// finished. This one has yet to begin its background.
+// The poll loop runs meanwhile, and a client may want a save to be finished. One that still writes
+// its groups has yet to begin its background, and whoever is finishing one goes on with it.
 bool isWritingGroups = false;
+bool isFinishing = false;
 bool isSaving = false;  // in Checkpoint_Save, which then tells its caller itself
 
 int32_t SaveGroup(CheckpointGroup& group) {
@@ -257,9 +258,10 @@ void Checkpoint_FinishLazy(bool cancel, bool poweringOff) {
         return;
     }
     state.lazyCancelled |= cancel;
-    if (isWritingGroups) {
+    if (isWritingGroups || isFinishing) {
         return;
     }
+    isFinishing = true;
     if (!poweringOff || !Checkpoint_IsLazyRestoring()) {  // else nobody needs the rest
         CheckpointProgress_Block();
     }
@@ -268,6 +270,7 @@ void Checkpoint_FinishLazy(bool cancel, bool poweringOff) {
                group.ops.finishLazy(&state, group.data, cancel, poweringOff) == CHECKPOINT_DONE);
         return true;
     });
+    isFinishing = false;
 }
 
 bool Checkpoint_CancelLazy() {
