@@ -280,10 +280,12 @@ class BlockCompiler {
     void TranslateInPlace(unsigned bytes, Access access, bool aligned = false);
     Operand StackOperand(int32_t distance);
     void KeepAddress(Operand* host);
+    void LoadLinear(const Operand& address);
     void FindEntry(const Operand& address, unsigned bytes, Access access);
     Operand EntryField(const void* member) const;
     void AvoidOwnBlock(const Operand& host, unsigned bytes);
     void WriteStackMisses();
+    void AddCodeDistance();
     // Checks that code may be fetched from the address in RCX.
     void CheckFetch();
     void Detach(uint8_t* jump) { detour_.jumps[detour_.count++] = jump; }
@@ -301,6 +303,7 @@ class BlockCompiler {
     void WriteFarExit(const FarJump& far);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
+    void PollAtRCX();
     uint32_t AddLink(const Compiler::Link& link);
     uint32_t PlaceOf(const uint8_t* code) const {
         return static_cast<uint32_t>(code - compiler_.writable_);
