@@ -319,6 +319,9 @@ class Knocking : public RemoteDisplay {
     }
     Descriptor ConnectFrom(in_addr_t address) {
         Descriptor fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        // Its port, which the kernel keeps for a while after the end, may be the next test's.
+        const int on = 1;
+        EXPECT_EQ(setsockopt(fd.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on), 0);
         const auto call = [&](auto function, in_addr_t host, int port) {
             const sockaddr_in name = {.sin_family = AF_INET,
                                       .sin_port = htons(static_cast<uint16_t>(port)),
