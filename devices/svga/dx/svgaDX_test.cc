@@ -477,8 +477,8 @@ TEST_F(SVGADX, DrawsWithoutWhatIsDestroyed) {
 std::atomic<uint32_t> numSlowDraws;
 std::atomic<bool> areDrawsSlow;
 
-// As when the host's driver compiles shaders for each draw. There are enough of them for a test that
-// comes late on a busy host; once it has come, the others needn't be slow.
+// As when the host's driver compiles shaders for each draw. There are enough of them for a test
+// that comes late on a busy host; once it has come, the others needn't be slow.
 class SVGASlowDX : public SVGADX {
   protected:
     static constexpr uint32_t kDraws = 40;
