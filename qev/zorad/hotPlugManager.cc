@@ -232,7 +232,7 @@ void ZoradHotPlugManager_Answer(const ZoradRequest& request, int status, const M
     Log("%s: vmdbErr = %d\n", __func__, status);
     Msg_Reset(false);
     Msg_AppendMsgList(messages);
-    if (status < 0) {
+    if (!MsgList_HasMsg(messages)) {
         Msg_AppendString(Jol_GetErrorText(Jol_TranslateVmdbError(status)));
     }
     Zorad_ReplyError(request);
