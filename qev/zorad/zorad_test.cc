@@ -281,6 +281,28 @@ TEST_F(Server, RunsQueuedWorkUnlessTheDeviceHasGone) {
     EXPECT_THAT(Hear(client), ElementsAre("error 2 ZoradSample msg.zorad.deviceNotAvailable"));
 }
 
+TEST_F(Server, SaysThatTheMachineHasGone) {
+    const Descriptor client = Connect();
+    const auto ask = [&](uint64_t sequence) {
+        Tell(client, EncodeZoradFrame(ZORAD_CALL, sequence, "ZoradSample", "Keep"));
+    };
+    ask(1);
+    ask(2);
+    Zorad_Reset(requests.at(0));
+    theCurrentVM->runState = VM_STOPPED;
+    Device_Remove(probe_);
+    ask(3);
+    PowerOff();
+    Zorad_AppStateChanged(0, APPSTATE_POWERED_ON, APPSTATE_POWERED_OFF);
+    enableIdleExit = true;
+    ask(4);
+    enableIdleExit = false;
+    EXPECT_THAT(Hear(client), ElementsAre("error 2 ZoradSample msg.rpc.error.poweringoff",
+                                          "error 3 ZoradSample msg.rpc.error.poweringoff",
+                                          "error 1 ZoradSample msg.rpc.error.poweringoff",
+                                          "error 4 ZoradSample msg.rpc.error.poweringoff"));
+}
+
 TEST_F(Server, LimitsReportsOfProgress) {
     constexpr uint64_t kMs = 1'000'000;
     const Descriptor client = Connect();
