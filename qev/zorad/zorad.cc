@@ -12,7 +12,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
-#include "qev/main/qev.h"
+#include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
@@ -74,7 +74,7 @@ bool IsRestarting() { return Operations_IsUnderWay(Operation::Restart); }
 
 // The modules have gone with their machine, and the process ends.
 bool HasPoweredOff() {
-    return theCurrentVM == nullptr ? enableIdleExit.load()
+    return theCurrentVM == nullptr ? machineHasGone.load()
                                    : theCurrentVM->runState == VM_STOPPED && !IsRestarting();
 }
 

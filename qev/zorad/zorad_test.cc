@@ -16,6 +16,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
+#include "qev/main/qevInt.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -294,9 +295,9 @@ TEST_F(Server, SaysThatTheMachineHasGone) {
     ask(3);
     PowerOff();
     Zorad_AppStateChanged(0, APPSTATE_POWERED_ON, APPSTATE_POWERED_OFF);
-    enableIdleExit = true;
+    machineHasGone = true;
     ask(4);
-    enableIdleExit = false;
+    machineHasGone = false;
     EXPECT_THAT(Hear(client), ElementsAre("error 2 ZoradSample msg.rpc.error.poweringoff",
                                           "error 3 ZoradSample msg.rpc.error.poweringoff",
                                           "error 1 ZoradSample msg.rpc.error.poweringoff",
