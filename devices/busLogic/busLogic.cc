@@ -54,7 +54,7 @@ constexpr std::pair<uint8_t, std::string_view> kFactorySetup[] = {
 // ---- Interrupts and reset ----------------------------------------------------------------------
 
 void ClearInterrupt(BusLogicAdapter* adapter) {
-    adapter->shared->interrupt = 0;
+    adapter->shared->interrupt = {};
     IntrSource_Set(&adapter->interrupt, 0);
 }
 
@@ -190,7 +190,7 @@ bool CheckpointRegisters(CheckpointState* state, BusLogicAdapter* adapter) {
     Checkpoint_Uint32(state, "devices", &targets);
     Checkpoint_Block(state, "firmwareRev", adapter->firmware.data(), adapter->firmware.size());
     Checkpoint_Uint8(state, "statusReg", &adapter->status);
-    Checkpoint_Uint32(state, "interruptReg", &adapter->shared->interrupt);
+    Checkpoint_Uint32(state, "interruptReg", &adapter->shared->interrupt.bits);
     Checkpoint_Uint32(state, "pendingInterrupts", &adapter->pendingInterrupts);
     Checkpoint_Block(state, "unimplemented", adapter->reportedOpcodes.data(),
                      adapter->reportedOpcodes.size());
@@ -272,7 +272,7 @@ std::unique_ptr<BusLogicAdapter> NewAdapter(const std::string& name, uint32_t nu
         return nullptr;
     }
     BusLogicShared* const shared = &kSharedBusLogic.Get()->at(number);
-    shared->interrupt = 0;
+    shared->interrupt = {};
     auto adapter = std::make_unique<BusLogicAdapter>(number, shared);
     HBACommon_RegisterAdapter(adapter.get(), &shared->lock, kFirstLockRank + number);
     HBAHosted_Init(adapter.get());
@@ -333,12 +333,12 @@ uint16_t BusLogicAdapter::InstalledTargets() const {
 }
 
 void BusLogicRaiseInterrupt(BusLogicAdapter* adapter, uint32_t bits) {
-    uint32_t& presented = adapter->shared->interrupt;
-    if (presented != 0) {
-        adapter->pendingInterrupts |= bits & ~presented;
+    BusLogicInterruptRegister& presented = adapter->shared->interrupt;
+    if (presented.bits != 0) {
+        adapter->pendingInterrupts |= bits & ~presented.bits;
         return;
     }
-    presented = bits | BUSLOGIC_INTV;
+    presented = {.bits = bits | BUSLOGIC_INTV, .reader = 0, .hiddenReads = 0};
     if (adapter->interruptsEnabled) {
         IntrSource_Set(&adapter->interrupt, 1);
     }

@@ -20,10 +20,24 @@ enum BusLogicRegister : uint16_t {
 };
 inline constexpr uint16_t kBusLogicRegisters = 4;
 
+enum BusLogicInterrupt : uint8_t {
+    BUSLOGIC_IMBL = 0x01,  // an incoming mailbox is loaded
+    BUSLOGIC_MBOA = 0x02,  // an outgoing mailbox is available
+    BUSLOGIC_CMDC = 0x04,  // a host adapter command is complete
+    BUSLOGIC_RSTS = 0x08,  // the SCSI bus has been reset
+    BUSLOGIC_INTV = 0x80,  // the other bits are valid
+};
+
+struct BusLogicInterruptRegister {
+    uint32_t bits;
+    // Who has seen BUSLOGIC_CMDC; only the half in the monitor looks at it.
+    uint16_t reader;       // the first virtual CPU, plus 1; 0: none yet
+    uint16_t hiddenReads;  // by others since then, which haven't seen it
+};
+
 struct BusLogicShared {
-    MXRecLock lock;      // the adapter's, which guards the rest
-    uint32_t interrupt;  // the register
-    uint32_t reserved;
+    MXRecLock lock;  // the adapter's, which guards the rest
+    BusLogicInterruptRegister interrupt;
 };
 static_assert(sizeof(BusLogicShared) == 32);
 
