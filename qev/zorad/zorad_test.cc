@@ -470,8 +470,9 @@ TEST_F(Server, ShowsTheUsersMessages) {
         const MsgList messages = Msg_TakeList();
         EXPECT_STREQ(MsgList_GetMsgID(messages), answer.refusal) << answer.id;
     }
-    Zorad_MessageDismiss(3, static_cast<int>(MsgHintAnswer::NotShown));
     queue(23);
-    EXPECT_EQ(events.front().seq, 4);
-    EXPECT_EQ(events.size(), 20U);
+    EXPECT_EQ(events.front().seq, 3);
+    EXPECT_EQ(events.size(), 21U);
+    Zorad_MessageDismiss(3, static_cast<int>(MsgHintAnswer::NotShown));
+    EXPECT_TRUE(events.front().revoked);
 }
