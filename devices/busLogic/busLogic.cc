@@ -55,7 +55,7 @@ constexpr std::pair<uint8_t, std::string_view> kFactorySetup[] = {
 
 void ClearInterrupt(BusLogicAdapter* adapter) {
     adapter->shared->interrupt = {};
-    IntrSource_Set(&adapter->interrupt, 0);
+    IntrSource_Set(&adapter->shared->source, 0);
 }
 
 // Mailboxes go first, and the others wait while a reply is being read.
@@ -215,10 +215,11 @@ int32_t Checkpoint(CheckpointState* state, void* data) {
     if (!BusLogicPCI_Checkpoint(state, adapter) || !SCSI_Checkpoint(adapter->bus, state)) {
         return CHECKPOINT_FAILED;
     }
-    uint32_t level = IntrSource_GetINTxLevel(&adapter->interrupt);
+    const bool isHidden = adapter->shared->interrupt.wasAsserted;  // which ends with the machine
+    uint32_t level = isHidden ? 1 : IntrSource_GetINTxLevel(&adapter->shared->source);
     Checkpoint_Uint32(state, "levelState", &level);
     if (Checkpoint_IsRestoring()) {
-        IntrSource_Restore(&adapter->interrupt, level != 0, false);
+        IntrSource_Restore(&adapter->shared->source, level != 0, false);
     }
     return CHECKPOINT_DONE;
 }
@@ -338,9 +339,9 @@ void BusLogicRaiseInterrupt(BusLogicAdapter* adapter, uint32_t bits) {
         adapter->pendingInterrupts |= bits & ~presented.bits;
         return;
     }
-    presented = {.bits = bits | BUSLOGIC_INTV, .reader = 0, .hiddenReads = 0};
+    presented.bits = bits | BUSLOGIC_INTV;
     if (adapter->interruptsEnabled) {
-        IntrSource_Set(&adapter->interrupt, 1);
+        IntrSource_Set(&adapter->shared->source, 1);
     }
 }
 

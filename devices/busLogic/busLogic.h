@@ -87,7 +87,6 @@ struct BusLogicAdapter : HBAAdapter {
     uint8_t status = BUSLOGIC_INREQ | BUSLOGIC_HARDY;
     uint32_t pendingInterrupts = 0;  // that wait behind the one in the register
     bool interruptsEnabled = true;
-    IntrSource interrupt = {};
 
     // The host adapter command under way: its opcode and parameters, or its reply. Unless the phase
     // is idle, `remaining` bytes from `next` on are still to pass; that is at least one.

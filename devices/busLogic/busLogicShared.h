@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 
+#include "vmcore/intr/intrSource.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/sharedArea.h"
 
@@ -30,15 +31,18 @@ enum BusLogicInterrupt : uint8_t {
 
 struct BusLogicInterruptRegister {
     uint32_t bits;
-    // Who has seen BUSLOGIC_CMDC; only the half in the monitor looks at it.
-    uint16_t reader;       // the first virtual CPU, plus 1; 0: none yet
-    uint16_t hiddenReads;  // by others since then, which haven't seen it
+    // The virtual CPU that has seen BUSLOGIC_CMDC, plus 1. Until `hiddenUntil`, an apparent time,
+    // the others don't see it, and the line is down. The half in the monitor decides this.
+    uint16_t reader;
+    bool wasAsserted;  // the line, until then
+    uint64_t hiddenUntil;
 };
 
 struct BusLogicShared {
     MXRecLock lock;  // the adapter's, which guards the rest
     BusLogicInterruptRegister interrupt;
+    IntrSource source;
 };
-static_assert(sizeof(BusLogicShared) == 32);
+static_assert(sizeof(BusLogicShared) == 88);
 
 inline constexpr SharedPerVM<std::array<BusLogicShared, 4>> kSharedBusLogic{"busLogicShared"};

@@ -240,24 +240,22 @@ TEST_F(BusLogic, ShowsTheEndOfACommandToOneProcessorAtATime) {
         const int second = 1 - first;
         Send({0x00});
         EXPECT_EQ(getOn(first), kDone);
+        EXPECT_TRUE(IsAnyLineAsserted());
         EXPECT_EQ(getOn(second), 0u);
+        EXPECT_FALSE(IsAnyLineAsserted());  // or its handler would be called again and again
+        EXPECT_EQ(getOn(first), kDone);
         Out(kStatus, 1, kAcknowledge);
         EXPECT_EQ(getOn(second), 0u);
 
+        // The first one doesn't acknowledge it.
         Send({0x00});
         EXPECT_EQ(getOn(first), kDone);
-        EXPECT_EQ(getOn(first), kDone);
-        EXPECT_EQ(getOn(second), kDone);  // the first one doesn't acknowledge it
+        EXPECT_EQ(getOn(second), 0u);
+        PassTime(halvesGuest::kApparentHz);
+        EXPECT_TRUE(IsAnyLineAsserted());
+        EXPECT_EQ(getOn(second), kDone);
         Out(kStatus, 1, kAcknowledge);
-
-        Send({0x00});
-        EXPECT_EQ(getOn(first), kDone);
-        int reads = 1;
-        while (getOn(second) == 0 && reads < 10000) {  // after which drivers give up
-            reads++;
-        }
-        EXPECT_LT(reads, 10000);
-        Out(kStatus, 1, kAcknowledge);
+        EXPECT_FALSE(IsAnyLineAsserted());
 
         Post(kAbort);
         EXPECT_EQ(getOn(first), kMailboxLoaded);
