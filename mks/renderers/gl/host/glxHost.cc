@@ -558,9 +558,9 @@ bool MakeWindowCurrent(uint32_t id) {
         _vmglFlush();
         host.target = drawable.surface;
     }
-    // A user interface may have destroyed its window, and ours with it, or the server may have gone.
-    // Mesa asks for the window's size when it is made current and after each swap. Without an answer
-    // it goes on all the same, and then draws past the end of its memory.
+    // A user interface may have destroyed its window, and ours with it, or the server may have
+    // gone. Mesa asks for the window's size when it is made current and after each swap. Without an
+    // answer it goes on all the same, and then draws past the end of its memory.
     if ((isNew && !SetCurrent(host.target)) || !Exists(drawable.window)) {
         SetCurrent(host.target = host.hidden.surface);
         return false;
