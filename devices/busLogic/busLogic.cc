@@ -54,8 +54,8 @@ constexpr std::pair<uint8_t, std::string_view> kFactorySetup[] = {
 // ---- Interrupts and reset ----------------------------------------------------------------------
 
 void ClearInterrupt(BusLogicAdapter* adapter) {
-    adapter->shared->interrupt = 0;
-    IntrSource_Set(&adapter->interrupt, 0);
+    adapter->shared->interrupt = {};
+    IntrSource_Set(&adapter->shared->source, 0);
 }
 
 // Mailboxes go first, and the others wait while a reply is being read.
@@ -190,7 +190,7 @@ bool CheckpointRegisters(CheckpointState* state, BusLogicAdapter* adapter) {
     Checkpoint_Uint32(state, "devices", &targets);
     Checkpoint_Block(state, "firmwareRev", adapter->firmware.data(), adapter->firmware.size());
     Checkpoint_Uint8(state, "statusReg", &adapter->status);
-    Checkpoint_Uint32(state, "interruptReg", &adapter->shared->interrupt);
+    Checkpoint_Uint32(state, "interruptReg", &adapter->shared->interrupt.bits);
     Checkpoint_Uint32(state, "pendingInterrupts", &adapter->pendingInterrupts);
     Checkpoint_Block(state, "unimplemented", adapter->reportedOpcodes.data(),
                      adapter->reportedOpcodes.size());
@@ -215,10 +215,11 @@ int32_t Checkpoint(CheckpointState* state, void* data) {
     if (!BusLogicPCI_Checkpoint(state, adapter) || !SCSI_Checkpoint(adapter->bus, state)) {
         return CHECKPOINT_FAILED;
     }
-    uint32_t level = IntrSource_GetINTxLevel(&adapter->interrupt);
+    const bool isHidden = adapter->shared->interrupt.wasAsserted;  // which ends with the machine
+    uint32_t level = isHidden ? 1 : IntrSource_GetINTxLevel(&adapter->shared->source);
     Checkpoint_Uint32(state, "levelState", &level);
     if (Checkpoint_IsRestoring()) {
-        IntrSource_Restore(&adapter->interrupt, level != 0, false);
+        IntrSource_Restore(&adapter->shared->source, level != 0, false);
     }
     return CHECKPOINT_DONE;
 }
@@ -272,7 +273,7 @@ std::unique_ptr<BusLogicAdapter> NewAdapter(const std::string& name, uint32_t nu
         return nullptr;
     }
     BusLogicShared* const shared = &kSharedBusLogic.Get()->at(number);
-    shared->interrupt = 0;
+    shared->interrupt = {};
     auto adapter = std::make_unique<BusLogicAdapter>(number, shared);
     HBACommon_RegisterAdapter(adapter.get(), &shared->lock, kFirstLockRank + number);
     HBAHosted_Init(adapter.get());
@@ -333,14 +334,14 @@ uint16_t BusLogicAdapter::InstalledTargets() const {
 }
 
 void BusLogicRaiseInterrupt(BusLogicAdapter* adapter, uint32_t bits) {
-    uint32_t& presented = adapter->shared->interrupt;
-    if (presented != 0) {
-        adapter->pendingInterrupts |= bits & ~presented;
+    BusLogicInterruptRegister& presented = adapter->shared->interrupt;
+    if (presented.bits != 0) {
+        adapter->pendingInterrupts |= bits & ~presented.bits;
         return;
     }
-    presented = bits | BUSLOGIC_INTV;
+    presented.bits = bits | BUSLOGIC_INTV;
     if (adapter->interruptsEnabled) {
-        IntrSource_Set(&adapter->interrupt, 1);
+        IntrSource_Set(&adapter->shared->source, 1);
     }
 }
 

@@ -29,14 +29,6 @@ enum BusLogicStatus : uint8_t {
     BUSLOGIC_DACT = 0x80,    // the self-test is running
 };
 
-enum BusLogicInterrupt : uint8_t {
-    BUSLOGIC_IMBL = 0x01,  // an incoming mailbox is loaded
-    BUSLOGIC_MBOA = 0x02,  // an outgoing mailbox is available
-    BUSLOGIC_CMDC = 0x04,  // a host adapter command is complete
-    BUSLOGIC_RSTS = 0x08,  // the SCSI bus has been reset
-    BUSLOGIC_INTV = 0x80,  // the other bits are valid
-};
-
 // The adapter's setup, in the upper half of its local RAM.
 enum BusLogicRAMOffset : uint8_t {
     BUSLOGIC_RAM_SETUP = 64,
@@ -95,7 +87,6 @@ struct BusLogicAdapter : HBAAdapter {
     uint8_t status = BUSLOGIC_INREQ | BUSLOGIC_HARDY;
     uint32_t pendingInterrupts = 0;  // that wait behind the one in the register
     bool interruptsEnabled = true;
-    IntrSource interrupt = {};
 
     // The host adapter command under way: its opcode and parameters, or its reply. Unless the phase
     // is idle, `remaining` bytes from `next` on are still to pass; that is at least one.

@@ -135,7 +135,7 @@ bool BusLogicPCI_Init(BusLogicAdapter* adapter) {
     if (adapter->function == nullptr) {
         return false;
     }
-    IntrSource_Init(&adapter->interrupt, line, adapter->requester);
+    IntrSource_Init(&adapter->shared->source, line, adapter->requester);
     const auto romSize =
         static_cast<uint32_t>(ConfigDB_GetInt32(kDefaultROMSize, "buslogic.opromsize"));
     if (romSize == 0) {
@@ -152,7 +152,7 @@ bool BusLogicPCI_Init(BusLogicAdapter* adapter) {
 void BusLogicPCI_Exit(BusLogicAdapter* adapter) {
     adapter->header.command = 0;
     BusLogicPCI_ApplyDecoding(adapter);
-    IntrSource_Detach(&adapter->interrupt);
+    IntrSource_Detach(&adapter->shared->source);
     PCI_UnregisterFunctionAndSlot(adapter->function);
 }
 

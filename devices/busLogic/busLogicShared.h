@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 
+#include "vmcore/intr/intrSource.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/sharedArea.h"
 
@@ -20,11 +21,28 @@ enum BusLogicRegister : uint16_t {
 };
 inline constexpr uint16_t kBusLogicRegisters = 4;
 
-struct BusLogicShared {
-    MXRecLock lock;      // the adapter's, which guards the rest
-    uint32_t interrupt;  // the register
-    uint32_t reserved;
+enum BusLogicInterrupt : uint8_t {
+    BUSLOGIC_IMBL = 0x01,  // an incoming mailbox is loaded
+    BUSLOGIC_MBOA = 0x02,  // an outgoing mailbox is available
+    BUSLOGIC_CMDC = 0x04,  // a host adapter command is complete
+    BUSLOGIC_RSTS = 0x08,  // the SCSI bus has been reset
+    BUSLOGIC_INTV = 0x80,  // the other bits are valid
 };
-static_assert(sizeof(BusLogicShared) == 32);
+
+struct BusLogicInterruptRegister {
+    uint32_t bits;
+    // The virtual CPU that has seen BUSLOGIC_CMDC, plus 1. Until `hiddenUntil`, an apparent time,
+    // the others don't see it, and the line is down. The half in the monitor decides this.
+    uint16_t reader;
+    bool wasAsserted;  // the line, until then
+    uint64_t hiddenUntil;
+};
+
+struct BusLogicShared {
+    MXRecLock lock;  // the adapter's, which guards the rest
+    BusLogicInterruptRegister interrupt;
+    IntrSource source;
+};
+static_assert(sizeof(BusLogicShared) == 88);
 
 inline constexpr SharedPerVM<std::array<BusLogicShared, 4>> kSharedBusLogic{"busLogicShared"};

@@ -229,6 +229,41 @@ TEST_F(BusLogic, PresentsInterruptsOneAtATimeAndMailboxesFirst) {
     EXPECT_FALSE(IsAnyLineAsserted());
 }
 
+TEST_F(BusLogic, ShowsTheEndOfACommandToOneProcessorAtATime) {
+    const auto getOn = [&](int vcpu) {
+        halvesGuest::runningVCPU = vcpu;
+        const uint32_t bits = Get(kInterrupt);
+        halvesGuest::runningVCPU = 0;
+        return bits;
+    };
+    for (const int first : {0, 1}) {
+        const int second = 1 - first;
+        Send({0x00});
+        EXPECT_EQ(getOn(first), kDone);
+        EXPECT_TRUE(IsAnyLineAsserted());
+        EXPECT_EQ(getOn(second), 0u);
+        EXPECT_FALSE(IsAnyLineAsserted());  // or its handler would be called again and again
+        EXPECT_EQ(getOn(first), kDone);
+        Out(kStatus, 1, kAcknowledge);
+        EXPECT_EQ(getOn(second), 0u);
+
+        // The first one doesn't acknowledge it.
+        Send({0x00});
+        EXPECT_EQ(getOn(first), kDone);
+        EXPECT_EQ(getOn(second), 0u);
+        PassTime(halvesGuest::kApparentHz);
+        EXPECT_TRUE(IsAnyLineAsserted());
+        EXPECT_EQ(getOn(second), kDone);
+        Out(kStatus, 1, kAcknowledge);
+        EXPECT_FALSE(IsAnyLineAsserted());
+
+        Post(kAbort);
+        EXPECT_EQ(getOn(first), kMailboxLoaded);
+        EXPECT_EQ(getOn(second), kMailboxLoaded);
+        Out(kStatus, 1, kAcknowledge);
+    }
+}
+
 TEST_F(BusLogic, ForgetsItsMailboxesInAReset) {
     Send({0x00, 0x90, 82, 1, 0});
     EXPECT_EQ(Get(kGeometry), 0x01u);

@@ -350,7 +350,9 @@ TEST_F(TPM, FullMemoryEndsOnlyTheCommand) {
     EXPECT_THAT(output, HasSubstr("insufficient space"));
     TestCheckpoint checkpoint;
     ASSERT_EQ(checkpoint.Save("vTPM"), CHECKPOINT_DONE);
-    // The NVRAM may still belong to a machine that moves here: it has the same already.
+    // The NVRAM may still belong to the process that a machine moves from, which may have changed
+    // it since: it is left alone until the machine runs.
+    EXPECT_EQ(Tool("tpm2_nvundefine -C o 0x1500001"), "");
     EXPECT_TRUE(Nvman_DeleteEntry("VTPM NVM"));
     ASSERT_EQ(checkpoint.Restore("vTPM"), CHECKPOINT_DONE);
     uint32_t size;

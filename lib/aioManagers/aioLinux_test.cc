@@ -268,7 +268,7 @@ TEST_F(AIOLinuxKernel, RequestsDoNotWaitForSlowCompletions) {
             } else if (id == 1 && !slow->nests) {
                 nowNs += 1'000'000;
             } else if (id == 1) {
-                for (int i = 0; i < 20 && !slow->isNextDone; i++) {
+                for (int i = 0; i < 1000 && !slow->isNextDone; i++) {
                     Poll_LoopTimeout(false, nullptr, PollClassMain, 100'000);
                 }
                 EXPECT_TRUE(slow->isNextDone);

@@ -9,6 +9,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testPort.h"
 #include "lib/poll/vmdbPollInterface.h"
 #include "lib/ssl/testing/sslTest.h"
 
@@ -130,9 +131,10 @@ TEST_F(AsyncTCPSocketTest, TellsWhyThereIsNoSocket) {
     EXPECT_EQ(ASOCKERR_INVALID, error);
     AsyncSocket_Close(listener);
 
-    // Nobody listens there any more.
+    const TestPort silent;  // nobody listens there
     SocketOwner client;
-    client.Take(AsyncSocket_Connect("127.0.0.1", port, connected, &client, nullptr, &error));
+    client.Take(
+        AsyncSocket_Connect("127.0.0.1", silent.Number(), connected, &client, nullptr, &error));
     RunUntil([&] { return !client.errors.empty(); });
     RunPasses();
     EXPECT_EQ(Lengths{ASOCKERR_GENERIC}, client.errors) << "once";
@@ -171,8 +173,9 @@ TEST_F(AsyncTCPSocketTest, WaitsForConnections) {
     AsyncSocket_Close(both);
 
     // A refusal is returned, also to who has no error handler yet.
-    AsyncSocket* refused =
-        AsyncSocket_Connect("::1", port, SocketOwner::Connected, &other, nullptr, nullptr);
+    const TestPort silent;
+    AsyncSocket* refused = AsyncSocket_Connect("127.0.0.1", silent.Number(), SocketOwner::Connected,
+                                               &other, nullptr, nullptr);
     EXPECT_EQ(ASOCKERR_GENERIC, AsyncSocket_WaitForConnection(refused, -1));
     EXPECT_EQ(ECONNREFUSED, AsyncSocket_GetOSError(refused));
     RunPasses();

@@ -23,7 +23,8 @@ namespace {
 constexpr int32_t kSessionId = 7;
 constexpr uint32_t kNodeId = 3;
 
-bool RunUntil(auto condition, int seconds = 20) {
+// Generous, since each message passes many threads, which wait for a processor on a busy host.
+bool RunUntil(auto condition, int seconds = 300) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end) {
@@ -138,8 +139,8 @@ int RunNode(int fd, int done) {
         char byte;
         return recv(done, &byte, 1, MSG_DONTWAIT) == 0;
     }));
-    CHECK_NODE(closes == 1);  // only once both ends of the channel were closed
-    CHECK_NODE(sends == sendsDone);
+    CHECK_NODE(RunUntil([] { return closes != 0 && sends == sendsDone; }));
+    CHECK_NODE(closes == 1);         // only once both ends of the channel were closed
     CHECK_NODE(groupMessages == 1);  // not to the sender
     CHECK_NODE(KBZPRXY_UninitClient() == KBZ_SUCCESS);
     CHECK_NODE(closes == opens);

@@ -166,17 +166,21 @@ TEST(SSLPeerTest, TalksToACommandLineServer) {
     authority.Sign("server", "/CN=host.test", "");
     const std::string path = authority.Path("socket");
     // Sends each line back reversed.
-    FILE* server = popen(
-        ("exec openssl s_server -rev -naccept 1 -unix " + path + " -cert " +
-         authority.Path("server.crt") + " -key " + authority.Path("server.key") + " 2>/dev/null")
-            .c_str(),
-        "r");
+    FILE* server =
+        popen(("exec openssl s_server -rev -naccept 1 -unix " + path + " -cert " +
+               authority.Path("server.crt") + " -key " + authority.Path("server.key") + " 2>&1")
+                  .c_str(),
+              "r");
     char line[256];
+    std::string said;
     while (fgets(line, sizeof line, server) && strncmp(line, "ACCEPT", 6) != 0) {
+        said += line;
     }
     sockaddr_un address = Address(path);
     int fd = socket(AF_UNIX, SOCK_STREAM, 0);
-    ASSERT_EQ(0, connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address));
+    ASSERT_EQ(0, connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address))
+        << strerror(errno) << "\n"
+        << said;
     SSLSock* sock = SSL_SockNew(fd, true);
     SSLVerifyParam verify;
     verify.hostName = "host.test";

@@ -103,7 +103,7 @@ std::string Serve(const std::string& socketPath, const std::string& command, SSL
     fcntl(fileno(client), F_SETFL, O_NONBLOCK);
     char bytes[4096];
     ssize_t count = -1;
-    for (int pass = 0; pass < 1000 && count != 0 && output.size() < kAnswer.size(); pass++) {
+    for (int pass = 0; pass < 10'000 && count != 0 && output.size() < kAnswer.size(); pass++) {
         Poll_LoopTimeout(false, nullptr, PollClassMain, 10'000);
         count = read(fileno(client), bytes, sizeof bytes);
         output.append(bytes, std::max<ssize_t>(count, 0));

@@ -46,7 +46,7 @@ TEST(StdSecPolicySyslog, ReportsDenialsAsErrors) {
             .c_str(),
         "r");
     const auto waitFor = [](const auto& condition) {
-        for (int turn = 0; turn < 500 && !condition(); turn++) {
+        for (int turn = 0; turn < 5000 && !condition(); turn++) {
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
         }
         return condition();

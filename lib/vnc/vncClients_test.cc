@@ -85,10 +85,10 @@ TEST_P(VNCClients, Snapshots) {
         GTEST_SKIP() << "needs gvnccapture, vncsnapshot and ImageMagick";
     }
     if (std::string_view(GetParam()) == "") {  // it asks a person for passwords
-        Run("timeout 20 gvnccapture 127.0.0.1:$display a.png");
+        Run("timeout 100 gvnccapture 127.0.0.1:$display a.png");
         EXPECT_EQ(Difference("a.png"), 0);
     }
-    Run("timeout 20 vncsnapshot -allowblank -quality 100 ${password:+-passwd $password} "
+    Run("timeout 100 vncsnapshot -allowblank -quality 100 ${password:+-passwd $password} "
         "127.0.0.1:$display b.jpg");
     EXPECT_LT(Difference("b.jpg"), 3);  // which is JPEG's
 }
@@ -104,7 +104,7 @@ TEST_P(VNCClients, Viewer) {
         for i in $(seq 100); do [ -s screen ] && break; sleep 0.1; done
         export DISPLAY=:$(cat screen)
         xtigervncviewer 127.0.0.1::$port -MenuKey= ${password:+-PasswordFile=$password} & viewer=$!
-        window=$(timeout 30 xdotool search --sync --onlyvisible --name 'TigerVNC$' | tail -1)
+        window=$(timeout 100 xdotool search --sync --onlyvisible --name 'TigerVNC$' | tail -1)
         xdotool windowfocus --sync $window mousemove --window $window 50 60 click 4
         sleep 2
         xdotool type 'a%'

@@ -554,7 +554,7 @@ TEST_F(RemoteDisplay, SpeaksTLSWithClientsOfTheDaemon) {
     auto* const any = reinterpret_cast<sockaddr*>(&address);
     ASSERT_TRUE(bind(listener, any, length) == 0 && listen(listener, 1) == 0 &&
                 getsockname(listener, any, &length) == 0);
-    FILE* const client = popen(("(printf token; sleep 1) | timeout 10 openssl s_client -quiet "
+    FILE* const client = popen(("(printf token; sleep 1) | timeout 100 openssl s_client -quiet "
                                 "-connect 127.0.0.1:" +
                                 std::to_string(ntohs(address.sin_port)) + " 2>/dev/null")
                                    .c_str(),

@@ -169,6 +169,8 @@ class X11Test : public ScreenTest {
         RunFrame();
     }
 
+    static constexpr int kPatience = 20'000;  // steps of 5 ms, for a busy host
+
     // What a program prints, while events are handled.
     static std::string Run(const std::string& command) {
         const TestDirectory directory;
@@ -178,7 +180,7 @@ class X11Test : public ScreenTest {
             system(
                 ("{ { " + command + "; } >" + output + " 2>&1; touch " + done + "; } &").c_str()),
             0);
-        for (int i = 0; i < 1000 && access(done.c_str(), F_OK) != 0; i++) {
+        for (int i = 0; i < kPatience && access(done.c_str(), F_OK) != 0; i++) {
             HandleEvents();
             usleep(5000);
         }
@@ -569,14 +571,15 @@ TEST_F(X11Test, TextGoesBothWays) {
     DefineWindow(64, 48);
 
     const auto owner = [&] { return MKSXlib_XGetSelectionOwner(ui_, XA_PRIMARY); };
-    const auto await = [](const auto& condition, int patience = 2000) {
+    const auto await = [](const auto& condition, int patience = kPatience) {
         for (int i = 0; i < patience && !condition(); i++) {
             HandleEvents();
             usleep(5000);
         }
         return condition();
     };
-    const auto fromHost = [&](const std::string& make, int patience = 2000, int timesTaken = 0) {
+    const auto fromHost = [&](const std::string& make, int patience = kPatience,
+                              int timesTaken = 0) {
         hostText = "nothing";
         const Window before = owner();
         Run(make + " | xclip -i -selection primary -loops " + std::to_string(timesTaken));

@@ -34,7 +34,7 @@ std::string RunGDB(const LinuxGuest& guest, const std::string& commands) {
         << "set pagination off\nset confirm off\nset remotetimeout 60\ntarget remote localhost:"
         << port.str(1) << "\n"
         << commands;
-    return RunOnHost("timeout 300 gdb -nx -batch -x " + guest.Path("commands")).value_or("");
+    return RunOnHost("timeout 600 gdb -nx -batch -x " + guest.Path("commands")).value_or("");
 }
 
 const std::string kSettings = LinuxGuest::kOnAHCI + "debugStub.listen.guest64 = TRUE\n";

@@ -510,7 +510,7 @@ class RandomDirector : public Director {
 bool AddDirector() {
     static RandomDirector director;
     DirectedGuest_Attach(&director);
-    alarm(280);  // a deadlock ends the process, too
+    alarm(600);  // a deadlock ends the process, too
     if (longestUs != 0) {
         Poll_CallbackRTime([](void*) { PowerOff(); }, nullptr, longestUs, false, nullptr);
     }

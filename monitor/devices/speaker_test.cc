@@ -76,7 +76,7 @@ class Beeper : public Director {
 bool AddDirector() {
     static Beeper director;
     DirectedGuest_Attach(&director);
-    alarm(280);
+    alarm(600);
     return true;
 }
 

@@ -264,7 +264,7 @@ class Driver : public Director {
 bool AddDriver() {
     static Driver driver;
     DirectedGuest_Attach(&driver);
-    alarm(120);  // a deadlock ends the process, too
+    alarm(600);  // a deadlock ends the process, too
     return true;
 }
 

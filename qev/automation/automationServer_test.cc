@@ -105,6 +105,8 @@ TEST_F(AutomationServer, WaitsForDialogs) {
     VMAutomation_OpenUIDialog(true);  // and there is nobody to answer it
     Ask(second, JOL_COMMAND_VM_PAUSE, 5);
     EXPECT_EQ(Hear(second), "5:3028 ");
+    Ask(second, JOL_COMMAND_VM_RESET, 6);  // ends it, and waits for whoever has asked
+    EXPECT_EQ(Hear(second), "");
     VMAutomation_CloseUIDialog(true);
     VMAutomationProcessQueuedCommands();
     EXPECT_EQ(Hear(first), "");

@@ -47,18 +47,19 @@ bool IsRestarting() {
              theCurrentVM->runState == VM_REVERT_REQUESTED));
 }
 
-// A power-off or a suspend doesn't wait for an answer of the user, nor a power-off for a stun.
+// A power-off, a suspend or a reset doesn't wait for an answer of the user: true when it has ended
+// the questions. Whoever asks may take a moment to notice.
 bool MakeWayFor(const JolRequestHeader& request, std::span<const uint8_t> message) {
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    const bool powersOff = request.command == JOL_COMMAND_VM_POWEROFF;
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING ||
+        (!powersOff && request.command != JOL_COMMAND_VM_SUSPEND &&
+         request.command != JOL_COMMAND_VM_RESET)) {
         return false;
     }
-    const bool powersOff = request.command == JOL_COMMAND_VM_POWEROFF;
-    if (powersOff || request.command == JOL_COMMAND_VM_SUSPEND) {
-        JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
-        const bool isLeftToGuest = (JolMsg_Read<uint32_t>(&body) & VM_POWER_SOFT_ONLY) != 0;
-        VUI_EndQuestions(powersOff && !isLeftToGuest ? VUIEnd::PowerOff : VUIEnd::Suspend);
-    }
-    return powersOff;
+    JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
+    const bool isLeftToGuest = (JolMsg_Read<uint32_t>(&body) & VM_POWER_SOFT_ONLY) != 0;
+    VUI_EndQuestions(powersOff && !isLeftToGuest ? VUIEnd::PowerOff : VUIEnd::Suspend);
+    return true;
 }
 
 void CloseDialog(std::atomic<int>* count) {
@@ -121,12 +122,16 @@ void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,
     if (origin == VMAutomationOrigin::Socket) {
         VMAutomationProcessQueuedCommands();  // those come first
     }
-    const bool anyState = MakeWayFor(request, message) || MayRunInAnyState(request);
+    const bool hasWay = MakeWayFor(request, message);
+    // A power-off doesn't wait for a stun either.
+    const bool anyState =
+        (hasWay && request.command == JOL_COMMAND_VM_POWEROFF) || MayRunInAnyState(request);
     const bool isHeldUp = !anyState && openDialogs > 0;
     if (anyState || (VMAutomationIsVMReady() && !isHeldUp)) {
         return Run(connection, request, std::move(message), std::move(passedFd));
     }
-    if (VMAutomationIsVMReady() && blockingDialogs > 0 && QEVVmdb_GetNumConnections("ui") == 0) {
+    if (!hasWay && VMAutomationIsVMReady() && blockingDialogs > 0 &&
+        QEVVmdb_GetNumConnections("ui") == 0) {
         Log("%s: Abort the command. QEV is blocked on a Msg_Post and there is no UI\n", __func__);
         return VMAutomation_Refuse(connection, request, JOL_E_QEV_MSG_DIALOG_AND_NO_UI);
     }

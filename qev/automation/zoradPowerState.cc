@@ -80,9 +80,11 @@ void PowerOff(const ZoradRequest& request, uint32_t options, int64_t revertUid) 
         PublishState(Fields::POWER_STATE_POWERING_OFF);
         Zorad_ReplyWaitForShutdown(request);
     } else {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.zorad.poweroff.fail)Failed to power off the virtual machine: %s.",
-            Jol_GetErrorText(error));
+        if (!Msg_HasPending()) {  // a refused revert has left its reason
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.zorad.poweroff.fail)Failed to power off the virtual machine: %s.",
+                Jol_GetErrorText(error));
+        }
         Zorad_ReplyError(request);
     }
 }

@@ -106,7 +106,8 @@ SuspendError ErrorOfFile(ObjLibError error) {
             if (code == EPERM || code == EACCES || code == EROFS) {
                 return SUSPEND_E_NOPERM;
             }
-            return code == ENOSPC ? SUSPEND_E_NOSPACE : SUSPEND_E_CHECKPOINT;
+            // EFAULT: there is no room for the memory that is to be saved.
+            return code == ENOSPC || code == EFAULT ? SUSPEND_E_NOSPACE : SUSPEND_E_CHECKPOINT;
         default:
             return SUSPEND_E_CHECKPOINT;
     }

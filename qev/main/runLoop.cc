@@ -206,7 +206,14 @@ bool PowerOnMachine(bool afterReset) {
 // client has changed: true when it can resume without.
 bool GiveUpChanges() {
     const RecLockScope lock(VM_GetLock());
-    return (Devices_GiveUpHotPlug() || ConfigParams_TakeBackChanges()) && Checkpoint_ResumeAgain();
+    // The guest is to run again soon, whether or not somebody reads what has been given up.
+    theCurrentVM->runState = VM_STOPPED;
+    const bool resumesAgain =
+        (Devices_GiveUpHotPlug() || ConfigParams_TakeBackChanges()) && Checkpoint_ResumeAgain();
+    if (!resumesAgain) {
+        theCurrentVM->runState = VM_POWERING_ON;
+    }
+    return resumesAgain;
 }
 
 // False when no machine came up; the user has been told why.
@@ -230,7 +237,6 @@ bool QEV_PowerOn(bool afterReset) {
         }
         if (resumes && GiveUpChanges()) {
             theCurrentVM->restartPending = true;
-            theCurrentVM->runState = VM_STOPPED;
             DestroyVM();
             return QEV_PowerOn(afterReset);
         }

@@ -27,9 +27,9 @@ enum class VUIReplySource {
 // nobody waits; false then.
 bool VUIDialogReply(int id, int answer, VUIReplySource source);
 
-// The machine is to power off or to be suspended: questions that hold it up take the answer that
-// cancels, or the default one where the guest goes on later. News stay to be read, but hold nobody
-// up.
+// The machine is to power off, to be suspended or to be reset: questions that hold it up take the
+// answer that cancels, or the default one where the guest goes on later. News stay to be read, but
+// hold nobody up.
 enum class VUIEnd { PowerOff, Suspend };
 void VUI_EndQuestions(VUIEnd end);
 // Questions are being cancelled for a power-off: nobody has chosen that answer.

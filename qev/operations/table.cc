@@ -24,7 +24,7 @@ constexpr std::array<std::string_view, kOperations> kRules = {
     "remove      P   H   W   I   W   W   W   W   I   W   W   B   W   W   R",
     "change disk W   H   W   I   W   W   W   W   I   W   R   B   W   W   R",
     "shrink      W   H   W   W   W   W   W   W   R   W   R   B   W   W   R",
-    "reset       B   B   B   B   B   B   B   B   B   B   B   B   B   B   B",
+    "reset       B   B   B   B   B   B   B   B   B   B   B   B   E   B   B",
     "move        W   H   W   I   R   R   W   W   I   W   R   B   W   W   R",
     "pause       B   B   B   B   B   B   B   B   B   B   B   B   B   B   B",
     "question    B   B   B   B   B   B   B   B   B   B   B   B   B   B   B",

@@ -168,13 +168,15 @@ bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
 }
 
 bool ZoradHotPlugManager_Begin() {
-    if (activeBatchId != 0) {
+    // Clients of automation and of the tree database have batches, too.
+    const int result =
+        activeBatchId != 0 ? HOTPLUG_BUSY : Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN);
+    if (result == HOTPLUG_BUSY) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.hotPlug.batchInProgress)Unable to start a new hot-plug batch because "
             "another batch is already active.");
         return false;
     }
-    const int result = Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN);
     if (result < 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.hotPlug.startFailed)Unable to start a new hot-plug batch: %d", result);
@@ -232,7 +234,7 @@ void ZoradHotPlugManager_Answer(const ZoradRequest& request, int status, const M
     Log("%s: vmdbErr = %d\n", __func__, status);
     Msg_Reset(false);
     Msg_AppendMsgList(messages);
-    if (status < 0) {
+    if (!MsgList_HasMsg(messages)) {
         Msg_AppendString(Jol_GetErrorText(Jol_TranslateVmdbError(status)));
     }
     Zorad_ReplyError(request);

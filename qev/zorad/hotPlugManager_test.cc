@@ -168,7 +168,6 @@ TEST_F(HotPlugManager, WaitsForARemovedDevice) {
     EXPECT_THAT(TakeEvents(), ElementsAre("done"));  // it isn't there
     ConfigDB_SetInt32(0, "qev.hotRemoveWait");
     remove("ethernet1");
-    const std::vector<std::string> answers = TakeEvents();
-    ASSERT_EQ(answers.size(), 2U);
-    EXPECT_THAT(answers[1], testing::HasSubstr("msg.zorad.hotRemoveStillExists"));
+    EXPECT_THAT(TakeEvents(),
+                ElementsAre("remove ethernet1", "error msg.zorad.hotRemoveStillExists"));
 }

@@ -150,7 +150,8 @@ bool ZoradMessageReply(int id, int answer, bool byClient, MsgList* messages) {
             id);
         return false;
     }
-    if (static_cast<uint32_t>(answer) >= event->choices.msgIDs.size()) {
+    // A hint that ends without its user has an answer that isn't among its choices.
+    if (byClient && static_cast<uint32_t>(answer) >= event->choices.msgIDs.size()) {
         MsgList_Append(
             messages,
             "@&!*@*@(msg.zorad.message.invalidChoice)The specified choice (%d) is not valid.",

@@ -12,6 +12,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
+#include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
@@ -71,6 +72,17 @@ ZoradRequest FindAbandoned(const Device* device) {
 // The modules of a machine that restarts come back.
 bool IsRestarting() { return Operations_IsUnderWay(Operation::Restart); }
 
+// The modules have gone with their machine, and the process ends.
+bool HasPoweredOff() {
+    return theCurrentVM == nullptr ? machineHasGone.load()
+                                   : theCurrentVM->runState == VM_STOPPED && !IsRestarting();
+}
+
+void ReplyNotAvailable(const ZoradRequest& request) {
+    HasPoweredOff() ? Zorad_ReplyPoweringOff(request)
+                    : Zorad_ReplyDeviceNotAvailable(request, request.state->deviceName);
+}
+
 void Dispatch(const ZoradRequest& request) {
     const ZoradRequestState& state = *request.state;
     const ZoradClass& zoradClass = *state.device->zoradClass;
@@ -123,7 +135,8 @@ void RunCommand(const std::string& path) {
     }
     if (device == nullptr) {
         Log("%s: unregistered device '%s'\n", name, module.c_str());
-        return Zorad_ReplyUnrecognizedDevice(request, module);
+        return HasPoweredOff() ? Zorad_ReplyPoweringOff(request)
+                               : Zorad_ReplyUnrecognizedDevice(request, module);
     }
     Log_Level(LOG_LEVEL_VERBOSE, "Dispatching Zorad command '%s.%s'\n", module.c_str(),
               operation.c_str());
@@ -168,7 +181,7 @@ void Zorad_FieldsDetach(Device* device) {
     }
     while (const ZoradRequest request = FindAbandoned(device)) {
         Log("%s: aborting RPC on device '%s' due to poweroff\n", __func__, device->name.c_str());
-        Zorad_ReplyDeviceNotAvailable(request, device->name);
+        ReplyNotAvailable(request);
     }
 }
 
@@ -246,7 +259,7 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
     if (device == nullptr) {
         Log("%s: failed to do op=%d on unregistered device '%s' (cmd=%s)\n", __func__,
             static_cast<int>(frame.opcode), module.c_str(), operation.c_str());
-        return Zorad_ReplyDeviceNotAvailable(request, module);
+        return ReplyNotAvailable(request);
     }
     Log_Level(LOG_LEVEL_VERBOSE, "%s: Dispatching Zorad command '%s.%s'\n", __func__,
               module.c_str(), operation.c_str());
@@ -256,7 +269,7 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
 void Zorad_EndRestart() {
     for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
         if (request.state->device == nullptr) {
-            Zorad_ReplyDeviceNotAvailable(request, request.state->deviceName);
+            ReplyNotAvailable(request);
         }
     }
 }

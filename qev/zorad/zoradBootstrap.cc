@@ -132,7 +132,11 @@ void TakePowerOffSnapshot() {
 void PoweredOff(int oldCode) {
     joinedResets.clear();
     if (IsPowerOnPending() && !qevState.resetRequested) {
-        AnswerFailedPowerOn();
+        if (oldCode == APPSTATE_POWERED_ON) {  // it is a reset's, which the power-off has overtaken
+            Zorad_ReplyPoweringOff(std::exchange(powerOnRequest, {}));
+        } else {
+            AnswerFailedPowerOn();
+        }
         powerOnPending = false;
     } else if (oldCode == APPSTATE_POWERING_ON && Msg_HasPending()) {
         Msg_AppendAndPost(MsgSeverity::Error,

@@ -248,6 +248,12 @@ void Zorad_ReplyDeviceNotAvailable(const ZoradRequest& request, std::string_view
                                              std::string(device).c_str()));
 }
 
+void Zorad_ReplyPoweringOff(const ZoradRequest& request) {
+    Zorad_ReplyError(request,
+                     MsgList_Create("@&!*@*@(msg.rpc.error.poweringoff)The virtual machine is "
+                                    "powering off."));
+}
+
 void Zorad_ReplyWaitForShutdown(const ZoradRequest& request) {
     Zorad_ReplyError(request,
                      MsgList_Create("@&!*@*@(msg.zorad.waitForShutdown)The operation succeeded. "

@@ -89,11 +89,12 @@ void Zorad_ReplyError(const ZoradRequest& request, const MsgList& messages = {})
 bool Zorad_SendFields(const ZoradRequest& request, std::span<const uint8_t> fields);
 
 // Failures with a fixed reason: the module has no such operation, or there is no such module; the
-// module isn't there now.
+// module isn't there now; the machine goes off, or has gone.
 void Zorad_ReplyUnrecognized(const ZoradRequest& request, std::string_view device,
                              std::string_view operation);
 void Zorad_ReplyUnrecognizedDevice(const ZoradRequest& request, std::string_view device);
 void Zorad_ReplyDeviceNotAvailable(const ZoradRequest& request, std::string_view device);
+void Zorad_ReplyPoweringOff(const ZoradRequest& request);
 
 // The client is to wait for the end of the process, which tells the outcome: the operation has
 // succeeded so far; it has failed, for the calling thread's pending messages; the machine has moved

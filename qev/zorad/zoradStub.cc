@@ -65,13 +65,12 @@ bool IsLeftToGuest(const ZoradRequest& request, const ZoradOperation& powerOff) 
 // is stunned. The power-off of a machine that runs doesn't.
 ZoradWorkTime MakeWayFor(const ZoradRequest& request, const ZoradOperation& operation) {
     const std::string_view name = operation.name;
+    const bool runs = theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING;
     if (name == "InitiatePowerOff") {
         VUI_EndQuestions(IsLeftToGuest(request, operation) ? VUIEnd::Suspend : VUIEnd::PowerOff);
-        return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING
-                   ? ZoradWorkTime::Always
-                   : ZoradWorkTime::MachineRuns;
+        return runs ? ZoradWorkTime::Always : ZoradWorkTime::MachineRuns;
     }
-    if (name == "InitiateSuspend") {
+    if (name == "InitiateSuspend" || (name == "InitiateReset" && runs)) {
         VUI_EndQuestions(VUIEnd::Suspend);
     }
     return ZoradWorkTime::MachineRuns;
@@ -84,9 +83,7 @@ void Schedule(const ZoradRequest& request, const ZoradOperation& operation, Zora
     } else if (MayRun(operation)) {
         ZoradRequest_QueueWork(request, work, &operation, nullptr, MakeWayFor(request, operation));
     } else if (!AwaitsRestart(operation)) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.rpc.error.poweringoff)The virtual machine is powering off.");
-        Zorad_ReplyError(request);
+        Zorad_ReplyPoweringOff(request);
     }
 }
 

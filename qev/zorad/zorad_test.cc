@@ -16,6 +16,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
+#include "qev/main/qevInt.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -281,6 +282,28 @@ TEST_F(Server, RunsQueuedWorkUnlessTheDeviceHasGone) {
     EXPECT_THAT(Hear(client), ElementsAre("error 2 ZoradSample msg.zorad.deviceNotAvailable"));
 }
 
+TEST_F(Server, SaysThatTheMachineHasGone) {
+    const Descriptor client = Connect();
+    const auto ask = [&](uint64_t sequence) {
+        Tell(client, EncodeZoradFrame(ZORAD_CALL, sequence, "ZoradSample", "Keep"));
+    };
+    ask(1);
+    ask(2);
+    Zorad_Reset(requests.at(0));
+    theCurrentVM->runState = VM_STOPPED;
+    Device_Remove(probe_);
+    ask(3);
+    PowerOff();
+    Zorad_AppStateChanged(0, APPSTATE_POWERED_ON, APPSTATE_POWERED_OFF);
+    machineHasGone = true;
+    ask(4);
+    machineHasGone = false;
+    EXPECT_THAT(Hear(client), ElementsAre("error 2 ZoradSample msg.rpc.error.poweringoff",
+                                          "error 3 ZoradSample msg.rpc.error.poweringoff",
+                                          "error 1 ZoradSample msg.rpc.error.poweringoff",
+                                          "error 4 ZoradSample msg.rpc.error.poweringoff"));
+}
+
 TEST_F(Server, LimitsReportsOfProgress) {
     constexpr uint64_t kMs = 1'000'000;
     const Descriptor client = Connect();
@@ -450,4 +473,6 @@ TEST_F(Server, ShowsTheUsersMessages) {
     queue(23);
     EXPECT_EQ(events.front().seq, 3);
     EXPECT_EQ(events.size(), 21U);
+    Zorad_MessageDismiss(3, static_cast<int>(MsgHintAnswer::NotShown));
+    EXPECT_TRUE(events.front().revoked);
 }

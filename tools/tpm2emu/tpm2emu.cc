@@ -209,9 +209,15 @@ bool IsMemoryFull() { return EncodeMemory().size() > kLargestMemory - kLargestAd
 
 Bytes storedMemory;  // as the machine has it; empty: unknown
 
-// A machine that is moving here still belongs to its source while its state is restored, and so
-// does its NVRAM: what is there already isn't written again.
+// The machine's state has been restored, and it hasn't run since. If it is moving here, it still
+// belongs to its source, and so does its NVRAM. What a TPM must not forget is there already, but
+// the TPM's clock has gone on.
+bool isArriving = false;
+
 bool StoreMemory() {
+    if (isArriving) {
+        return true;
+    }
     Bytes encoded = EncodeMemory();
     if (encoded != storedMemory) {
         storedMemory.clear();
@@ -536,6 +542,7 @@ std::optional<Bytes> Save() {
 }
 
 bool Restore(View saved) {
+    isArriving = true;
     TPMLIB_Terminate();
     if (saved.size() == 1 && saved[0] == 'F') {  // it had failed when it was saved
         const bool running = PowerOn();
@@ -593,9 +600,18 @@ bool SetCertificate(View der) {
     return matches && StoreMemory();
 }
 
+// Whether only a machine that runs, or is about to, asks for this.
+bool IsOfRunningMachine(uint16_t type) {
+    return type != TPM2EMU_SAVE && type != TPM2EMU_RESTORE && type != TPM2EMU_SHUT_DOWN;
+}
+
 // A status below 0, or 0 with the answer's payload.
 int32_t Serve(uint16_t type, View payload, Bytes* answer) {
     constexpr size_t kCommandPrefix = 8;
+    if (isArriving && IsOfRunningMachine(type)) {
+        isArriving = false;
+        StoreMemory();  // after a failure the next change is stored with it
+    }
     const auto take = [&](std::optional<Bytes> result) {
         *answer = result.value_or(Bytes());
         return result ? 0 : kFailed;

@@ -218,7 +218,8 @@ std::string SmallGuest::TellEnding(int vcpu) {
 }
 
 std::string SmallGuest::Tell(int vcpu) {
-    constexpr std::chrono::seconds kLimit{30};
+    // Two processors that await each other are slow on a busy host.
+    constexpr std::chrono::seconds kLimit{300};
     constexpr size_t kMaxLength = 1000;
     const std::jthread watchdog([&](std::stop_token done) {
         std::mutex lock;

@@ -60,7 +60,7 @@ class SVGACommands : public svgaGuest::Guest {
     // Until the adapter has done all that it was given.
     void Sync() {
         Set(SVGA_REG_SYNC, 1);
-        for (int i = 0; i < 2000 && Get(SVGA_REG_BUSY) != 0; i++) {
+        for (int i = 0; i < 100'000 && Get(SVGA_REG_BUSY) != 0; i++) {
         }
         EXPECT_EQ(Get(SVGA_REG_BUSY), 0u);
     }

@@ -475,18 +475,21 @@ TEST_F(SVGADX, DrawsWithoutWhatIsDestroyed) {
 // ---- Long buffers ------------------------------------------------------------------------------
 
 std::atomic<uint32_t> numSlowDraws;
+std::atomic<bool> areDrawsSlow;
 
-// As when the host's driver compiles shaders for each draw.
+// As when the host's driver compiles shaders for each draw. There are enough of them for a test
+// that comes late on a busy host; once it has come, the others needn't be slow.
 class SVGASlowDX : public SVGADX {
   protected:
-    static constexpr uint32_t kDraws = 20;
+    static constexpr uint32_t kDraws = 40;
 
     void SendDraws(const Words& more = {}) {
         PrepareDraw();
         numSlowDraws = 0;
+        areDrawsSlow = true;
         mksRenderOps.active.DXDrawIndexed = [](uint32_t, const SVGADXContextState&,
                                                const SVGADXDirtySet&, uint32_t, uint32_t, int32_t) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(60));
+            std::this_thread::sleep_for(std::chrono::milliseconds(areDrawsSlow ? 100 : 0));
             numSlowDraws++;
         };
         for (uint32_t i = 0; i < kDraws; i++) {
@@ -505,6 +508,7 @@ TEST_F(SVGASlowDX, LeavesTheLockToOthersBetweenDraws) {
     {
         const SVGAUserLockScope lock;
         EXPECT_LT(numSlowDraws, kDraws);
+        areDrawsSlow = false;
     }
     EXPECT_EQ(Await(), SVGA_CB_COMPLETED);
     EXPECT_EQ(numSlowDraws, kDraws);
@@ -526,6 +530,7 @@ TEST_F(SVGASlowDX, EndsWhereItWouldInOnePiece) {
     Submit({.length = 8}, {SVGA_CMD_FENCE, 5}, kUrgent, kUrgent);
     EXPECT_EQ(WaitForBuffer(kUrgent).status, uint32_t{SVGA_CB_COMPLETED});
     EXPECT_LT(numSlowDraws, kDraws);
+    areDrawsSlow = false;
     Set(SVGA_REG_SYNC, 1);
     while (Get(SVGA_REG_BUSY) != 0) {
     }

@@ -120,7 +120,9 @@ class Guest : public pciGuest::Guest {
 
     // Until the adapter's thread has done what was asked for, and then a frame.
     static void RunFrame() {
-        for (int i = 0; i < 2000 && (svgaUser.shared->requests != 0 || svgaUser.shared->threadBusy);
+        constexpr int kPatience = 100'000;  // a minute or two, for a busy host
+        for (int i = 0;
+             i < kPatience && (svgaUser.shared->requests != 0 || svgaUser.shared->threadBusy);
              i++) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }

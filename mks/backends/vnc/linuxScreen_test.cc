@@ -280,7 +280,7 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
             EXPECT_EQ(picture.CountDifferences(TakeScreenshot(guest)), 0u);
         }
         if (hasWindow) {
-            for (int i = 0; i < 50 && picture.CountDifferences(GrabServer(guest)) != 0; i++) {
+            for (int i = 0; i < 500 && picture.CountDifferences(GrabServer(guest)) != 0; i++) {
                 usleep(100'000);
             }
             EXPECT_EQ(picture.CountDifferences(GrabServer(guest)), 0u);

@@ -23,6 +23,7 @@ namespace halvesGuest {
 
 inline constexpr uint64_t kApparentHz = 1'000'000'000;
 inline UserCallBlock callBlock;
+inline int runningVCPU = 0;  // the virtual CPU that the guest's accesses come from
 
 class Guest : public fakeGuest::Guest {
   protected:
@@ -82,7 +83,7 @@ class Guest : public fakeGuest::Guest {
 
   private:
     static void OnVCPU(const std::function<void()>& function) {
-        QEV_SetCurrentVCPU(0);
+        QEV_SetCurrentVCPU(runningVCPU);
         function();
         QEV_SetCurrentVCPU(-1);
     }

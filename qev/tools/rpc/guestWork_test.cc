@@ -29,6 +29,7 @@ std::atomic<bool> isPauseRequested = false;
 std::atomic<CheckpointMode> mode = CHECKPOINT_MODE_IDLE;
 std::atomic<CheckpointOperation> operation = CHECKPOINT_OPERATION_NONE;
 std::atomic<uint64_t> nowNs = 1;
+std::atomic<int> numLooks = 0;  // of a waiting processor at what the machine wants
 
 constexpr uint64_t kSecondNs = 1'000'000'000;
 
@@ -41,7 +42,10 @@ uint8_t ST_RegisterCallback(STCallback callback) {
 void ST_Post(uint8_t, const void* bytes, size_t length, uint16_t) {
     memcpy(payload, bytes, length);
 }
-bool MonitorLoop_IsPauseRequested() { return isPauseRequested; }
+bool MonitorLoop_IsPauseRequested() {
+    numLooks++;
+    return isPauseRequested;
+}
 CheckpointMode Checkpoint_GetMode() { return mode; }
 CheckpointOperation Checkpoint_GetOperation(const CheckpointState*) { return operation; }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
@@ -109,17 +113,22 @@ TEST_F(GuestWork, OnlyWhoNeedsTheProcessorEndsARequest) {
             });
             return isDone;
         });
-        const auto hasEnded = [&](int timeoutMs) {
-            return answer.wait_for(std::chrono::milliseconds(timeoutMs)) ==
-                   std::future_status::ready;
+        // Answers when the processor has seen what there is now, and goes on waiting or doesn't.
+        const auto hasEnded = [&] {
+            constexpr int kLooks = 3;  // the first may have begun before, the last isn't over
+            for (const int end = numLooks + kLooks; numLooks < end;) {
+                if (answer.wait_for(std::chrono::milliseconds(1)) == std::future_status::ready) {
+                    return true;
+                }
+            }
+            return false;
         };
-        constexpr int kSomeSteps = 250;
-        EXPECT_FALSE(hasEnded(kSomeSteps));
+        EXPECT_FALSE(hasEnded());
         EXPECT_FALSE(GuestWork_IsLate());
         nowNs += (test.patienceS == 0 ? 1'000 : test.patienceS - 1) * kSecondNs;
-        EXPECT_FALSE(hasEnded(kSomeSteps));
+        EXPECT_FALSE(hasEnded());
         EXPECT_TRUE(GuestWork_IsLate());
-        while (test.patienceS != 0 && !hasEnded(kSomeSteps)) {
+        while (test.patienceS != 0 && !hasEnded()) {
             nowNs += 2 * kSecondNs;
         }
         server->set_value();

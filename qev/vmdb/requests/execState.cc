@@ -271,7 +271,8 @@ void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates) {
 
 // The request is carried out by the callback above, in its turn. But the main loop may wait for the
 // user or for a stun, and one before it for a guest that doesn't answer: a power-off and a suspend
-// don't wait for those. They get their outcome when they have had their turn.
+// don't wait for those. They get their outcome when they have had their turn. Nor does a reset wait
+// for the user.
 void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates) {
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     if (context == nullptr || updates.empty() || updates.front().action != VmdbAction::Set ||
@@ -283,8 +284,11 @@ void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates) {
         VmdbUtil_JoinPath(update.path, update.value.value_or(""));
     ExecRequest request;
     if (!path || Vmdb_SetCurrentPath(context.get(), *path) < 0 ||
-        ReadRequest(context.get(), &request) < 0 || request.reset || request.lockOut) {
+        ReadRequest(context.get(), &request) < 0 || request.lockOut) {
         return;
+    }
+    if (request.reset) {
+        return VUI_EndQuestions(VUIEnd::Suspend);
     }
     const std::optional<std::string> busy = QEVVmdb_GetBusyRequest();
     const bool overtakes = busy && *busy != *path;

@@ -18,6 +18,7 @@
 #include <string>
 #include <vector>
 
+#include "mks/renderers/video/testing/driver/locked.h"
 #include "mks/renderers/video/testing/driver/softDecoder.h"
 
 namespace {
@@ -521,38 +522,38 @@ extern "C" VAStatus INIT_NAME(VA_MAJOR_VERSION, VA_MINOR_VERSION)(VADriverContex
     context->max_display_attributes = 1;
     context->str_vendor = "a driver for tests";
     VADriverVTable& table = *context->vtable;
-    table.vaTerminate = Terminate;
-    table.vaQueryConfigProfiles = QueryProfiles;
-    table.vaQueryConfigEntrypoints = QueryEntrypoints;
+    table.vaTerminate = kLocked<Terminate>;
+    table.vaQueryConfigProfiles = kLocked<QueryProfiles>;
+    table.vaQueryConfigEntrypoints = kLocked<QueryEntrypoints>;
     table.vaQueryConfigAttributes = Unimplemented;
-    table.vaCreateConfig = CreateConfig;
+    table.vaCreateConfig = kLocked<CreateConfig>;
     table.vaDestroyConfig = Nothing;
-    table.vaGetConfigAttributes = GetAttributes;
+    table.vaGetConfigAttributes = kLocked<GetAttributes>;
     table.vaCreateSurfaces = Unimplemented;
-    table.vaCreateSurfaces2 = CreateSurfaces;
-    table.vaQuerySurfaceAttributes = QuerySurfaceAttributes;
-    table.vaDestroySurfaces = DestroySurfaces;
-    table.vaCreateContext = CreateContext;
+    table.vaCreateSurfaces2 = kLocked<CreateSurfaces>;
+    table.vaQuerySurfaceAttributes = kLocked<QuerySurfaceAttributes>;
+    table.vaDestroySurfaces = kLocked<DestroySurfaces>;
+    table.vaCreateContext = kLocked<CreateContext>;
     table.vaDestroyContext = Nothing;
-    table.vaCreateBuffer = CreateBuffer;
+    table.vaCreateBuffer = kLocked<CreateBuffer>;
     table.vaBufferSetNumElements = Unimplemented;
-    table.vaMapBuffer = MapBuffer;
+    table.vaMapBuffer = kLocked<MapBuffer>;
     table.vaUnmapBuffer = Nothing;
-    table.vaDestroyBuffer = DestroyBuffer;
-    table.vaAcquireBufferHandle = AcquireBuffer;
+    table.vaDestroyBuffer = kLocked<DestroyBuffer>;
+    table.vaAcquireBufferHandle = kLocked<AcquireBuffer>;
     table.vaReleaseBufferHandle = Nothing;
-    table.vaBeginPicture = BeginPicture;
-    table.vaRenderPicture = RenderPicture;
-    table.vaEndPicture = EndPicture;
-    table.vaSyncSurface = SyncSurface;
-    table.vaQuerySurfaceStatus = QueryStatus;
-    table.vaPutSurface = PutSurface;
-    table.vaQueryImageFormats = QueryImageFormats;
-    table.vaCreateImage = CreateImage;
-    table.vaDeriveImage = DeriveImage;
-    table.vaDestroyImage = DestroyImage;
+    table.vaBeginPicture = kLocked<BeginPicture>;
+    table.vaRenderPicture = kLocked<RenderPicture>;
+    table.vaEndPicture = kLocked<EndPicture>;
+    table.vaSyncSurface = kLocked<SyncSurface>;
+    table.vaQuerySurfaceStatus = kLocked<QueryStatus>;
+    table.vaPutSurface = kLocked<PutSurface>;
+    table.vaQueryImageFormats = kLocked<QueryImageFormats>;
+    table.vaCreateImage = kLocked<CreateImage>;
+    table.vaDeriveImage = kLocked<DeriveImage>;
+    table.vaDestroyImage = kLocked<DestroyImage>;
     table.vaSetImagePalette = Unimplemented;
-    table.vaGetImage = GetImage;
+    table.vaGetImage = kLocked<GetImage>;
     table.vaPutImage = Unimplemented;
     table.vaQuerySubpictureFormats = Unimplemented;
     table.vaCreateSubpicture = Unimplemented;

@@ -8,6 +8,7 @@
 #include <map>
 #include <vector>
 
+#include "mks/renderers/video/testing/driver/locked.h"
 #include "mks/renderers/video/testing/driver/softDecoder.h"
 
 namespace {
@@ -235,27 +236,32 @@ VdpStatus GetOutputBits(VdpOutputSurface id, VdpRect const* rect, void* const* p
     return VDP_STATUS_OK;
 }
 
+template <auto kFunction>
+void* GetEntry() {
+    return reinterpret_cast<void*>(kLocked<kFunction>);
+}
+
 VdpStatus GetProcAddress(VdpDevice, VdpFuncId id, void** address) {
     static const std::map<VdpFuncId, void*> kFunctions = {
-        {VDP_FUNC_ID_GET_ERROR_STRING, reinterpret_cast<void*>(GetErrorString)},
-        {VDP_FUNC_ID_GET_API_VERSION, reinterpret_cast<void*>(GetApiVersion)},
-        {VDP_FUNC_ID_GET_INFORMATION_STRING, reinterpret_cast<void*>(GetInformationString)},
-        {VDP_FUNC_ID_DEVICE_DESTROY, reinterpret_cast<void*>(DestroyDevice)},
-        {VDP_FUNC_ID_VIDEO_SURFACE_CREATE, reinterpret_cast<void*>(CreatePicture)},
-        {VDP_FUNC_ID_VIDEO_SURFACE_DESTROY, reinterpret_cast<void*>(DestroyPicture)},
-        {VDP_FUNC_ID_VIDEO_SURFACE_GET_BITS_Y_CB_CR, reinterpret_cast<void*>(GetPictureBits)},
-        {VDP_FUNC_ID_DECODER_QUERY_CAPABILITIES, reinterpret_cast<void*>(QueryDecoder)},
-        {VDP_FUNC_ID_DECODER_CREATE, reinterpret_cast<void*>(CreateDecoder)},
-        {VDP_FUNC_ID_VIDEO_SURFACE_GET_PARAMETERS, reinterpret_cast<void*>(GetPictureParameters)},
-        {VDP_FUNC_ID_DECODER_GET_PARAMETERS, reinterpret_cast<void*>(GetDecoderParameters)},
-        {VDP_FUNC_ID_DECODER_DESTROY, reinterpret_cast<void*>(DestroyDecoder)},
-        {VDP_FUNC_ID_DECODER_RENDER, reinterpret_cast<void*>(Decode)},
-        {VDP_FUNC_ID_VIDEO_MIXER_CREATE, reinterpret_cast<void*>(CreateMixer)},
-        {VDP_FUNC_ID_VIDEO_MIXER_DESTROY, reinterpret_cast<void*>(DestroyMixer)},
-        {VDP_FUNC_ID_VIDEO_MIXER_RENDER, reinterpret_cast<void*>(Mix)},
-        {VDP_FUNC_ID_OUTPUT_SURFACE_CREATE, reinterpret_cast<void*>(CreateOutput)},
-        {VDP_FUNC_ID_OUTPUT_SURFACE_DESTROY, reinterpret_cast<void*>(DestroyOutput)},
-        {VDP_FUNC_ID_OUTPUT_SURFACE_GET_BITS_NATIVE, reinterpret_cast<void*>(GetOutputBits)},
+        {VDP_FUNC_ID_GET_ERROR_STRING, GetEntry<GetErrorString>()},
+        {VDP_FUNC_ID_GET_API_VERSION, GetEntry<GetApiVersion>()},
+        {VDP_FUNC_ID_GET_INFORMATION_STRING, GetEntry<GetInformationString>()},
+        {VDP_FUNC_ID_DEVICE_DESTROY, GetEntry<DestroyDevice>()},
+        {VDP_FUNC_ID_VIDEO_SURFACE_CREATE, GetEntry<CreatePicture>()},
+        {VDP_FUNC_ID_VIDEO_SURFACE_DESTROY, GetEntry<DestroyPicture>()},
+        {VDP_FUNC_ID_VIDEO_SURFACE_GET_BITS_Y_CB_CR, GetEntry<GetPictureBits>()},
+        {VDP_FUNC_ID_DECODER_QUERY_CAPABILITIES, GetEntry<QueryDecoder>()},
+        {VDP_FUNC_ID_DECODER_CREATE, GetEntry<CreateDecoder>()},
+        {VDP_FUNC_ID_VIDEO_SURFACE_GET_PARAMETERS, GetEntry<GetPictureParameters>()},
+        {VDP_FUNC_ID_DECODER_GET_PARAMETERS, GetEntry<GetDecoderParameters>()},
+        {VDP_FUNC_ID_DECODER_DESTROY, GetEntry<DestroyDecoder>()},
+        {VDP_FUNC_ID_DECODER_RENDER, GetEntry<Decode>()},
+        {VDP_FUNC_ID_VIDEO_MIXER_CREATE, GetEntry<CreateMixer>()},
+        {VDP_FUNC_ID_VIDEO_MIXER_DESTROY, GetEntry<DestroyMixer>()},
+        {VDP_FUNC_ID_VIDEO_MIXER_RENDER, GetEntry<Mix>()},
+        {VDP_FUNC_ID_OUTPUT_SURFACE_CREATE, GetEntry<CreateOutput>()},
+        {VDP_FUNC_ID_OUTPUT_SURFACE_DESTROY, GetEntry<DestroyOutput>()},
+        {VDP_FUNC_ID_OUTPUT_SURFACE_GET_BITS_NATIVE, GetEntry<GetOutputBits>()},
     };
     const auto found = kFunctions.find(id);
     if (found == kFunctions.end()) {
