@@ -46,10 +46,6 @@ DiskToolsVersion onDisk;
 
 }  // namespace
 
-// Work that the guest asks for too often waits for longer when it took long, as on a busy host.
-// Here nothing takes any time.
-uint64_t Hostinfo_MonotonicTimeNS() { return 1'000'000'000; }
-
 HGFileCopyTransport ToolsGetFileTransport(const std::string&) {
     return [](std::span<const uint8_t> bytes, const HGFileCopyReplyHandler& done) {
         std::vector<uint8_t> reply(65'536);

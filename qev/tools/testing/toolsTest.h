@@ -89,6 +89,10 @@ void VMAutomation_ReportToolsRunningState(bool) {}
 void VMAutomation_ReportToolsVersion(uint32_t) {}
 void QEVVmdb_LoadConfig() {}
 
+// Work that the guest asks for too often waits for longer when it took long, as on a busy host.
+// Here nothing takes any time.
+uint64_t Hostinfo_MonotonicTimeNS() { return 1'000'000'000; }
+
 // Workers have finished at once.
 WorkerGroup* Worker_CreateGroup(uint32_t, uint32_t, const char*) { return nullptr; }
 void Worker_FreeGroup(WorkerGroup*) {}
