@@ -69,6 +69,7 @@ MIGRATE_PORT = 8000
 POWER_KEY = "hidcode=0x660007"
 SHUT_DOWN_SECONDS = 300  # Linux gives a service that hangs 90 of them
 STARTED, CALL, STATUS, GET_FIELDS, FIELDS, NOTIFY, CHANGED, IS_UI = range(8)
+LOADING = threading.Lock()  # held while protoc writes into a directory that our exit would remove
 
 
 def describe(module):
@@ -95,7 +96,7 @@ def load_messages(module):
     if not files:
         sys.exit(f"There is no module {module}, or qev hasn't been built.")
     newest = max(files, key=os.path.getmtime)
-    with tempfile.TemporaryDirectory() as output:
+    with LOADING, tempfile.TemporaryDirectory() as output:
         subprocess.run(["protoc", f"-I{os.path.dirname(newest)}", f"-I{ROOT}/zorad",
                         f"--python_out={output}", newest], check=True)
         sys.path.insert(0, output)
@@ -461,3 +462,5 @@ if __name__ == "__main__":
         sys.exit(f"No machine answers: {error}")
     except KeyboardInterrupt:
         pass
+    finally:
+        LOADING.acquire()  # the thread that tells questions may be loading messages

@@ -1,15 +1,12 @@
 // Shared folders in a Linux guest: a tree there and back, and requests at random while the host's
 // links and directories change.
-#include <fcntl.h>
 #include <gmock/gmock.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <random>
 
 #include "lib/hgfsServer/testing/restlessShare.h"
-#include "lib/misc/descriptor.h"
 #include "lib/misc/memUtil.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
@@ -88,27 +85,57 @@ TEST_F(LinuxFolders, ATreeComesBackTheSame) {
     guest.PowerOff();
 }
 
+// Loaded into the machine's process. While there is a file "hanging.held" beside the file
+// "hanging", the latter's size doesn't change, and whoever wants that waits and makes a file
+// "hanging.wanted".
+constexpr char kHangingCalls[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <string.h>
+#include <unistd.h>
+static void Await(const char *link) {
+    char path[4096] = "", held[4200], wanted[4200];
+    if (readlink(link, path, sizeof path - 1) <= 0) return;
+    const char *name = strrchr(path, '/');
+    if (name == NULL || strcmp(name, "/hanging") != 0) return;
+    snprintf(held, sizeof held, "%s.held", path);
+    snprintf(wanted, sizeof wanted, "%s.wanted", path);
+    if (access(held, F_OK) == 0) close(open(wanted, O_CREAT | O_WRONLY, 0600));
+    while (access(held, F_OK) == 0) usleep(10000);
+}
+int truncate64(const char *path, off64_t size) {
+    Await(path);
+    return ((int (*)(const char *, off64_t))dlsym(RTLD_NEXT, "truncate64"))(path, size);
+}
+int ftruncate64(int fd, off64_t size) {
+    char link[32];
+    snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
+    Await(link);
+    return ((int (*)(int, off64_t))dlsym(RTLD_NEXT, "ftruncate64"))(fd, size);
+}
+)";
+
 // The machine goes on while the host's file system doesn't answer; only the guest's processor
 // waits, and a snapshot not even for that.
 TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
-    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
-        GTEST_SKIP() << obstacle;
+    for (const std::string& obstacle :
+         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
     }
     const TestDirectory share;
-    const std::string path = share.Path("file");
+    const std::string path = share.Path("hanging");
     std::ofstream(path) << "text";
     LinuxGuest guest(Settings(share.Path()));
-    ASSERT_TRUE(Boot(&guest));
-    signal(SIGIO, SIG_IGN);
+    ASSERT_TRUE(guest.Preload(kHangingCalls) && Boot(&guest));
     for (const std::string channel : {"rpc", "vmci"}) {
-        // Whoever changes the size of a leased file waits until the lease is given up.
-        const Descriptor lease(open(path.c_str(), O_WRONLY | O_CLOEXEC));
-        if (fcntl(lease.Get(), F_SETLEASE, F_WRLCK) != 0) {
-            GTEST_SKIP() << "there are no leases on files in " << share.Path();
-        }
-        guest.Run("(sleep 1; guestTools hgfs resize " + channel + " Data/file 9; echo done >/tmp/" +
-                  channel + ") >/dev/null 2>&1 &");
-        while (fcntl(lease.Get(), F_GETLEASE) == F_WRLCK) {
+        std::ofstream(path + ".held").put('1');
+        guest.Run("(sleep 1; guestTools hgfs resize " + channel +
+                  " Data/hanging 9; echo done >/tmp/" + channel + ") >/dev/null 2>&1 &");
+        while (!fs::exists(path + ".wanted")) {
             Util_SleepUsec(10'000);
         }
         EXPECT_THAT(guest.Ask("HGFS"), testing::Optional(testing::HasSubstr("Data")));
@@ -120,7 +147,8 @@ TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
         EXPECT_EQ(guest.Log().find("The host's files don't answer", before), std::string::npos);
         EXPECT_THAT(guest.Ask("Snapshot.Take saveDeviceState=true"), testing::Optional(testing::_));
         EXPECT_EQ(fs::file_size(path), 4u);
-        fcntl(lease.Get(), F_SETLEASE, F_UNLCK);
+        fs::remove(path + ".wanted");
+        fs::remove(path + ".held");
         guest.Run("until [ -e /tmp/" + channel + " ]; do sleep 0.1; done");
         for (int i = 0; i < 1000 && fs::file_size(path) == 4; ++i) {
             Util_SleepUsec(10'000);
