@@ -256,9 +256,10 @@ State AgainstTheHost::RandomState(const Row& row) {
     }
     const uint64_t* words = &pool_[dice_.Below(pool_.size() / 2)];
     FXImage& fx = state.fx;
-    // The host computes with SSE's exceptions masked, which differs for underflows.
     fx.mxcsr =
-        (kMXCSRInitial | (dice_.Any() & 0xE07F)) & ~(dice_.OneIn(4) ? dice_.Any() & 0x380 : 0);
+        (kMXCSRInitial | (dice_.Any() & 0xE07F)) & ~(dice_.OneIn(4) ? dice_.Any() & 0xB80 : 0);
+    // What is inexact behind an unmasked underflow is judged without its exponent's limit.
+    fx.mxcsr |= (fx.mxcsr & 0x800) == 0 ? 0x20 : 0;
     fx.control =
         static_cast<uint16_t>(0x40 | dice_.OneOf({0, 0x200, 0x300}) | dice_.Below(4) << 10 |
                               (dice_.OneIn(4) ? dice_.Below(64) : 63));
@@ -443,6 +444,18 @@ TEST_F(AgainstTheHost, EveryUnprivilegedRowDoesTheSame) {
                                   << " never completes";
         failedRows += result.total_part_count() != failures;
         ASSERT_LT(failedRows, 40);
+    }
+}
+
+// Only many tries meet a tiny result that is exact, while the guest has unmasked underflows.
+TEST_F(AgainstTheHost, SumsAndProductsDoTheSame) {
+    Rows rows;
+    AddSSERows(rows);
+    for (const Row& row : rows) {
+        for (int round = 0; IsIn(row.opcode & 0xFFFF, {0x0F58, 0x0F59}) && round < 1500; round++) {
+            Try(row);
+            ASSERT_FALSE(HasFailure()) << std::hex << row.opcode;
+        }
     }
 }
 

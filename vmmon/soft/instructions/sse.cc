@@ -331,24 +331,40 @@ V ShiftBytes(V value, V count) {
 
 constexpr uint32_t kExceptionFlags = 0x3F;
 constexpr uint32_t kOperandExceptions = 0x7;  // found before the result is computed
+constexpr uint32_t kUnderflow = 1 << 4;
 constexpr unsigned kMaskShift = 7;
+constexpr uint32_t kFlushToZero = 1 << 15;
 
 [[noreturn]] void RaiseSIMDFault(CPU& cpu, uint32_t raised, uint32_t unmasked) {
     cpu.fx.mxcsr |= (unmasked & kOperandExceptions) != 0 ? raised & kOperandExceptions : raised;
     Raise((cpu.cr4 & kCR4OSXMMEXCPT) != 0 ? kSIMDFault : kInvalidOpcode);
 }
 
-// The host computes with the guest's rounding and all exceptions masked. An underflow whose result
-// is exact therefore goes unnoticed, even when the guest has unmasked it.
+// With the host's MXCSR as given. Returns the flags that this has raised.
+template <typename Compute>
+SOFT_INLINE uint32_t ComputeWith(uint32_t mxcsr, const Compute& compute) {
+    uint32_t after;
+    asm volatile("ldmxcsr %0" : : "m"(mxcsr));
+    compute();
+    asm volatile("stmxcsr %0\n ldmxcsr %1" : "=m"(after) : "m"(kMXCSRInitial));
+    return after & kExceptionFlags;
+}
+
+// The host computes with the guest's rounding and all exceptions masked. A tiny result is then an
+// underflow only when it's inexact, but always one for a guest that has unmasked underflows. The
+// host also reports it when it flushes such results to zero.
 template <typename Compute>
 SOFT_INLINE auto WithMXCSR(CPU& cpu, const Compute& compute) {
     const uint32_t guest = cpu.fx.mxcsr;
     const uint32_t during = (guest & ~kExceptionFlags) | kExceptionFlags << kMaskShift;
-    uint32_t after;
-    asm volatile("ldmxcsr %0" : : "m"(during));
-    const auto result = compute();
-    asm volatile("stmxcsr %0\n ldmxcsr %1" : "=m"(after) : "m"(kMXCSRInitial));
-    const uint32_t raised = after & kExceptionFlags;
+    decltype(compute()) result;
+    uint32_t raised;
+    if ((guest & kUnderflow << kMaskShift) != 0) [[likely]] {
+        raised = ComputeWith(during, [&] { result = compute(); });
+    } else {
+        raised = ComputeWith(during | kFlushToZero, [&] { result = compute(); }) & kUnderflow;
+        raised |= ComputeWith(during & ~kFlushToZero, [&] { result = compute(); });
+    }
     if (const uint32_t unmasked = raised & ~(guest >> kMaskShift); unmasked != 0) [[unlikely]] {
         RaiseSIMDFault(cpu, raised, unmasked);
     }
