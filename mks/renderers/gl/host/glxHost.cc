@@ -552,16 +552,20 @@ bool MakeWindowCurrent(uint32_t id) {
     if (found == host.children.end()) {
         return false;
     }
-    if (host.target != found->second.drawable.surface) {
+    const Drawable& drawable = found->second.drawable;
+    const bool isNew = host.target != drawable.surface;
+    if (isNew) {
         _vmglFlush();
-        host.target = found->second.drawable.surface;
-        // A user interface may have destroyed its window, and ours with it. The driver makes such a
-        // one current all the same, and Mesa's then draws past the end of its memory. A window that
-        // goes later does no harm.
-        if (!SetCurrent(host.target) || !Exists(found->second.drawable.window)) {
-            SetCurrent(host.target = host.hidden.surface);
-            return false;
-        }
+        host.target = drawable.surface;
+    }
+    // A user interface may have destroyed its window, and ours with it, or the server may have
+    // gone. Mesa asks for the window's size when it is made current and after each swap. Without an
+    // answer it goes on all the same, and then draws past the end of its memory.
+    if ((isNew && !SetCurrent(host.target)) || !Exists(drawable.window)) {
+        SetCurrent(host.target = host.hidden.surface);
+        return false;
+    }
+    if (isNew) {
         DisableSwapInterval();
     }
     return true;
