@@ -121,8 +121,11 @@ TEST_F(LinuxPointer, IsWhereTheViewersIs) {
     Connect();
     ExpectPointerFollows();
 
-    // Linux puts the controller to sleep and wakes it again.
-    guest_->Run("echo devices >/sys/power/pm_test; echo mem >/sys/power/state");
+    // Linux puts the controller to sleep and wakes it again, here after a second: it counts the
+    // time in steps, and on a busy host takes the usual five for a lockup.
+    guest_->Run(
+        "echo 1 >/sys/module/suspend/parameters/pm_test_delay\n"
+        "echo devices >/sys/power/pm_test; echo mem >/sys/power/state");
     ExpectPointerFollows();
 
     // Without a driver, the PS/2 mouse has all events.
