@@ -359,6 +359,28 @@ TEST_F(RunLoopTest, Signals) {
     EXPECT_EQ(Run(signals, ""), -SIGTERM);
 }
 
+TEST_F(RunLoopTest, ASignalDuringARestartIsNotLost) {
+    static constexpr auto kSignal = [] {
+        if (cycles == 1) {
+            raise(SIGTERM);
+        }
+        return true;
+    };
+    Script restart = {.started = [] {
+        QEV_ReportPoweredOn(true);
+        if (cycles == 1) {
+            Require(QEVRequestReset());
+        }
+    }};
+    for (const bool early : {true, false}) {
+        restart.powerOn = early ? nullptr : +kSignal;
+        restart.ended = early ? +[] { kSignal(); } : nullptr;
+        EXPECT_EQ(Run(restart, "qev.reset.powerOff = TRUE\nsignal.powerOffOnTERM = TRUE\n"), 0);
+        EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off",  //
+                                          "on", "last on", "run", "stop", "last off", "off"));
+    }
+}
+
 TEST_F(RunLoopTest, ReportsEachModulesTime) {
     EXPECT_EQ(Run({.started = RequestPowerOff}, "poweron.timing = \"TRUE\"\n"), 0);
     const std::vector<std::string> lines = Lines();

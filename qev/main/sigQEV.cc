@@ -2,6 +2,7 @@
 // the machine, and on request a hang-up suspends it and a termination powers it off.
 //
 // Callbacks run in the main loop.
+#include <set>
 #include <utility>
 
 #include "lib/config/configDB.h"
@@ -11,6 +12,7 @@
 #include "lib/user/msg.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
+#include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 
@@ -24,8 +26,6 @@ constexpr DeviceOps kDeviceOps = {
 
 struct SigDevice : Device {
     SigDevice() : Device("SigQEV", &kDeviceOps) {}
-    const bool suspendOnHUP = ConfigDB_GetBool(false, "signal.suspendOnHUP");
-    const bool powerOffOnTERM = ConfigDB_GetBool(false, "signal.powerOffOnTERM");
 };
 
 // A host that shuts down sends both signals, the hang-up first: a termination behind it must not
@@ -74,28 +74,30 @@ void OnTermination(int signal, siginfo_t*, void*, void*) {
     Sig_Continue(signal);
 }
 
+void SetCallback(int signal, SigCallbackFn fn, bool isWanted) {
+    static std::set<int> taken;
+    if (isWanted && taken.insert(signal).second) {
+        Sig_RegisterCallback(signal, SigDeferred, fn, nullptr);
+    } else if (!isWanted && taken.erase(signal) != 0) {
+        Sig_RegisterCallback(signal, SigDefault, nullptr, nullptr);
+    }
+}
+
 // The first row of the table: its record is the last one to be powered off.
 bool SigQEV_PowerOn() {
-    auto* device = new SigDevice;
-    Sig_RegisterCallback(SIGINT, SigDeferred, OnInterrupt, nullptr);
-    if (device->suspendOnHUP) {
-        Sig_RegisterCallback(SIGHUP, SigDeferred, OnHangUp, nullptr);
-    }
-    if (device->powerOffOnTERM) {
-        Sig_RegisterCallback(SIGTERM, SigDeferred, OnTermination, nullptr);
-    }
-    Device_Register(device);
+    SetCallback(SIGINT, OnInterrupt, true);
+    SetCallback(SIGHUP, OnHangUp, ConfigDB_GetBool(false, "signal.suspendOnHUP"));
+    SetCallback(SIGTERM, OnTermination, ConfigDB_GetBool(false, "signal.powerOffOnTERM"));
+    Device_Register(new SigDevice);
     return true;
 }
 
 void SigQEV_PowerOff(Device* device) {
-    const auto* sig = static_cast<SigDevice*>(device);
-    Sig_RegisterCallback(SIGINT, SigDefault, nullptr, nullptr);
-    if (sig->suspendOnHUP) {
-        Sig_RegisterCallback(SIGHUP, SigDefault, nullptr, nullptr);
-    }
-    if (sig->powerOffOnTERM) {
-        Sig_RegisterCallback(SIGTERM, SigDefault, nullptr, nullptr);
+    // What comes while the machine restarts, as for a hot plug, is carried out when it runs again.
+    if (!powerCycleWishes.restarting) {
+        for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
+            SetCallback(signal, nullptr, false);
+        }
     }
     Device_DefaultPowerOff(device);
 }
