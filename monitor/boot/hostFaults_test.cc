@@ -69,7 +69,7 @@ TEST(HostFaults, LeaveTheGuestRunning) {
     const std::string uid = memory->substr(memory->find("-Snapshot") + 9, 1);
     EXPECT_THAT(machine.Ask("PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=" +
                             uid + " || true"),
-                Optional(HasSubstr("Failed to power off the virtual machine")));
+                Optional(HasSubstr("A required file was not found")));
     EXPECT_THAT(machine.Ask("PowerState"), Optional(HasSubstr("powerState: 2\n")));
     EXPECT_TRUE(machine.Ask("PowerState.PowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
