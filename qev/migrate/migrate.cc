@@ -31,6 +31,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/migrate/migrateDevices.h"
 #include "qev/migrate/migrateHosted.h"
 #include "qev/migrate/migrateInt.h"
 #include "qev/operations/operations.h"
@@ -727,6 +728,10 @@ void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
     }
     Log("Received migrate 'from' request for mid id %ld, src ip <%s>.\n",
         static_cast<long>(spec->migrationId), MigrateSpec_AddressText(spec->source).c_str());
+    MsgList reasons;
+    if (!MigrateDevices_TakeOver(*spec, &reasons)) {
+        return Zorad_ReplyError(request, reasons);
+    }
     EnsureHostLogFile();
     // If the machine doesn't come, its disks belong to the source.
     SnapshotQEV_SetPowerOffActionEnabled(false);
