@@ -1,6 +1,7 @@
-// The one model of the software processor, as CPUID describes it: the least that x86-64 systems ask
-// for. It comes under the names of both vendors, since a checkpoint only moves to KVM on a host of
-// the same one.
+// The one model of the software processor, as CPUID describes it: what x86-64-v2 asks for, and AES,
+// as far as the host has the instructions. Its signature is one from which compilers conclude no
+// more than that. It comes under the names of both vendors, since a checkpoint only moves to KVM on
+// a host of the same one.
 #pragma once
 
 #include <cstdint>
