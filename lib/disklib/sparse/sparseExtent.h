@@ -13,12 +13,12 @@
 // - A grain is written before its entry, and the redundant entry before the main one. So the two
 //   copies differ at most in that one of them doesn't know a grain yet.
 // - A grain is never moved while both copies name it.
-// - A grain that takes over sectors which nobody is writing, such as the parent's around a small
-//   write, is on stable storage before its entry.
+// - A grain that takes the place of data, its own surroundings or the parent's, is on stable storage
+//   before its entry.
 // - After a sync that has failed, the tables that it was to save are written again.
 // Other grains are not synced before their entries. When the host loses power, the sectors of a
-// write that allocated them since the last sync may therefore read as zeros, whatever they held
-// before.
+// write that allocated them since the last sync may read as zeros, which they held before, too; or
+// on an encrypted disk as what zeros decrypt to.
 #pragma once
 
 #include <functional>
