@@ -436,6 +436,16 @@ bool PrepareTopLink(Consolidation* job) {
     return true;
 }
 
+// The disk library combines a disk with its digest in one go only.
+bool HasDigest(const SnapshotWorkItem& item) {
+    DiskLibHandle* handle = nullptr;
+    DiskLibInfo info;
+    const DiskLibError error = DiskLib_OpenWithInfo(
+        item.links[item.firstLink], OPEN_NOIO | OPEN_RDONLY, item.Keys(), &handle, &info);
+    const std::unique_ptr<DiskLibHandle> link(handle);
+    return !DiskLib_Failed(error) && !info.digestFileName.empty();
+}
+
 void PickItem(void* data, int stunned) {
     auto* const job = static_cast<Consolidation*>(data);
     if (stunned < CHECKPOINT_DONE) {
@@ -454,6 +464,11 @@ void PickItem(void* data, int stunned) {
         }
         if (job->error.Failed() || !job->item) {
             return UnstunAndEnd(job);
+        }
+        if (HasDigest(*job->item)) {
+            Disk_CloseAll();
+            CombineUnderStun(job);
+            continue;
         }
         DiskHandle* const disk = job->CurrentDisk();
         if (disk == nullptr) {
