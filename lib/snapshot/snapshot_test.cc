@@ -702,6 +702,21 @@ TEST_F(Snapshots, OfAnEncryptedMachine) {
     EXPECT_TRUE(Holds(disk(), image));
     EXPECT_THAT(DiskFiles(), ElementsAre("disk.vuvu", "secret.vuvu"));
     EXPECT_THAT(ReadFile("vm.qev"), Not(HasSubstr("secret.vuvu")));
+
+    // Each link's descriptor has the keys of all those below it, on one line.
+    constexpr int kFewest = 30;
+    SnapshotError error;
+    int count = 0;
+    for (int32_t uid; !(error = Snapshot_Take(machine, {}, 0, &uid, nullptr)).Failed(); count++) {
+        uids[0] = uid;
+    }
+    EXPECT_GE(count, kFewest);
+    EXPECT_EQ(error.type, SNAPSHOT_E_MAXSNAPSHOTS);
+    EXPECT_TRUE(Holds(disk(), image));
+    EXPECT_EQ(Snapshot_Delete(machine, {uids, 1}, SnapshotChildren::Keep).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(Snapshot_Consolidate(machine, {}).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_TRUE(Holds(disk(), image));
+    EXPECT_EQ(Snapshot_Take(machine, {}, 0, uids, nullptr).type, SNAPSHOT_E_SUCCESS);
 }
 
 // Calls that fail, on a full host for example, leave the old content or the new, with two disks

@@ -416,7 +416,13 @@ bool PrepareTopLink(Consolidation* job) {
             QEVVmdb_LoadConfig();
             job->helperBranches++;
         }
-        return !job->error.Failed();
+        if (job->error.type != SNAPSHOT_E_MAXSNAPSHOTS) {
+            return !job->error.Failed();
+        }
+        // The disk has as many links as it can, and deleting snapshots is the way out.
+        Log("%s: No room for another branch, performing synchronous consolidate.\n", "SnapshotQEV");
+        job->error = {};
+        job->totalItems--;
     }
     if (job->helperBranches <= job->maxIterations || job->forceSync) {
         CombineUnderStun(job);
