@@ -198,7 +198,7 @@ class Snapshots : public DiskTest {
         EXPECT_TRUE(Holds(Disk(), image_));
         ExpectSnapshotsHold();
         EXPECT_EQ(DiskFiles().size(), Names().size() + 1) << testing::PrintToString(Files());
-        Take("next");  // what was left mustn't be in its way
+        images_.erase(Take("next"));  // what was left mustn't be in its way
     }
 
     const SnapshotMachine machine_ = {Path("vm.qev")};
