@@ -11,8 +11,8 @@
 #include "lib/sig/sig.h"
 #include "lib/user/msg.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 
@@ -94,7 +94,7 @@ bool SigQEV_PowerOn() {
 
 void SigQEV_PowerOff(Device* device) {
     // What comes while the machine restarts, as for a hot plug, is carried out when it runs again.
-    if (!powerCycleWishes.restarting) {
+    if (!PowerCycle_IsRestarting()) {
         for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
             SetCallback(signal, nullptr, false);
         }
