@@ -186,11 +186,13 @@ const char* AskAfterFailure(int32_t result) {
 }
 
 void Checkpoint_RestoreFailed(int32_t result) {
+    // The guest of a machine that restarts was running, and may go on without what has changed.
+    const bool mayDiscard = !PowerCycle_IsRestarting();
     if (Migrate_InProgress()) {
         Migrate_FailReceive(Msg_TakeList());
     } else if (result == CHECKPOINT_CANCELLED) {
         Msg_Reset(false);
-    } else if (AskAfterFailure(result) == kDiscardButton) {
+    } else if (mayDiscard && AskAfterFailure(result) == kDiscardButton) {
         DiscardState();
     }
     state.isResume = false;
