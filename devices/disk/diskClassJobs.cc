@@ -93,6 +93,7 @@ void DiskSetSharingCallback(void* data, bool stunned) {
     const std::unique_ptr<SharingChange> change(static_cast<SharingChange*>(data));
     if (!stunned) {
         Log("%s: Failed to unstun VM.\n", __func__);
+        DiskTakeMessages(&change->messages);
         AppendSharingFailed(&change->messages, DiskLib_Err2String(DISKLIB_BUSY));
     }
     DiskClassSaveSettings();
@@ -182,7 +183,10 @@ MsgList DescribeShrinkFailure(const ShrinkJob& job) {
     if (job.error == DISKLIB_CANCELLED) {
         Zorad_ErrOperationCancelled(&messages);
     }
-    return messages;
+    MsgList reasons;
+    DiskTakeMessages(&reasons);  // why the guest couldn't be stopped
+    MsgList_AppendList(&reasons, std::move(messages));
+    return reasons;
 }
 
 void ShowShrinkProgress(void*) {

@@ -121,6 +121,7 @@ void PowerOffLayer(Device*) {
     Poll_CallbackRemoveRTime(DoPeriodicWork, nullptr, true);
     DiskClassForgetJobs();
     DiskStopFlushing();
+    DiskForgetRoom();
     if (!layer->fragmentedDisks.empty()) {
         Msg_Hint(MsgHintType::Ok,
                  "@&!*@*@(msg.disk.fragmented.low)A fragmented virtual disk is affecting the "
@@ -393,6 +394,7 @@ bool DiskEarly() {
     layer->insertionPoint = new Device("DiskInsertionPoint", &Device_DefaultOps);
     Device_Register(layer->insertionPoint);
     CDROMDevice_Init();
+    Checkpoint_AddStunNotifier(DiskMayStun);
 
     const std::vector<FTConfigDevice> devices =
         FTConfig_ListDevices(ConfigDB_GetCfgView(), FTCONFIG_ALL_ADAPTERS | FTCONFIG_ALL_TYPES);
