@@ -245,6 +245,30 @@ TEST_F(Disks, DoNotWriteToFilesOfSnapshots) {
     }
 }
 
+// Somebody rescues a file from the disk of a machine that has a snapshot, which knows nothing of
+// it.
+TEST_F(Disks, DoNotWriteToWhatTheDiskOfAnotherMachineBuildsOn) {
+    Start(Settings());
+    Stop();
+    const std::string path = Path("sata0-0.vuvu");
+    const std::string child = Path("another.vuvu");
+    const auto open = [](const std::string& name, uint32_t flags) {
+        DiskLibHandle* disk = nullptr;
+        EXPECT_EQ(DiskLib_Open(name, OPEN_LOCK | OPEN_PARENT | flags, nullptr, &disk),
+                  DISKLIB_SUCCESS);
+        return std::unique_ptr<DiskLibHandle>(disk);
+    };
+    ASSERT_EQ(DiskLib_CreateChild(open(path, OPEN_RDONLY).get(),
+                                  {.path = child, .layout = DiskLibMonolithicSparse{}}),
+              DISKLIB_SUCCESS);
+    EXPECT_TRUE(TryStart(Settings())) << "it has no data";
+    const Bytes data(512, 1);
+    ASSERT_EQ(DiskLib_Write(open(child, 0).get(), 0, 1, data.data()), DISKLIB_SUCCESS);
+    EXPECT_FALSE(TryStart(Settings()));
+    EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("'" + child + "' builds on"));
+    EXPECT_TRUE(TryStart(Settings("sata0:0.mode = \"independent-nonpersistent\"\n")));
+}
+
 // A host tells one sync of what it couldn't write, and the next one succeeds.
 TEST_F(Disks, TellTheGuestOfWritesThatWereLostWhenTheyWereClosed) {
     Start(Settings());
