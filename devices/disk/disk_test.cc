@@ -363,8 +363,7 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
 // Whoever waits for a file or flushes it keeps the handle that the retry replaces.
 std::deque<AIORequest> pending;
 std::function<void()> duringSync;
-bool syncsFail, mediumLostWrites;
-extern "C" int sync_file_range(int, off_t, off_t, unsigned) { return mediumLostWrites ? -1 : 0; }
+bool syncsFail;
 
 bool EndTransfers() {
     const bool any = !pending.empty();
@@ -456,7 +455,12 @@ TEST_F(Disks, AreOpenedAgainWhileTheyAreInUse) {
     // A medium that was away has other files under the same names, perhaps without the last writes.
     syncsFail = false;
     for (const bool lost : {false, true}) {
-        mediumLostWrites = lost;
+        failuresLeft = 0;
+        write(0);
+        EndTransfers();
+        if (!lost) {
+            EXPECT_EQ(AIOMgr_Sync(files[0].get()), AIOMGR_SUCCESS);
+        }
         std::ofstream(Path("new")) << "data";
         std::filesystem::rename(Path("new"), Path("0"));
         EXPECT_FALSE(isLocked("0"));
