@@ -184,13 +184,14 @@ NeededFiles GetNeededFiles() {
 // Main thread.
 std::string& writableSnapshotFile = *new std::string;
 
-// Another machine's disk, as one that is to be rescued.
-bool MayWriteForOthers(const std::string& path) {
+// Another machine's disk, as one that is to be rescued. The machine's own redo log is settled
+// later.
+bool MayWriteForOthers(const std::string& path, const std::string& redoLog) {
     const std::string own = File_FullPath(ConfigDB_GetConfigFilePath().value_or("")).value_or("");
     std::vector<std::string> machines = Snapshot_FindMachinesOf(path, {});
     std::erase(machines, own);
-    const std::string dependent =
-        Snapshot_FindDependentOf(path, machines, SnapshotDependents::WithData);
+    const std::string dependent = Snapshot_FindDependentOf(
+        path, machines, SnapshotDependents::WithData, File_FullPath(redoLog).value_or(redoLog));
     if (!dependent.empty()) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.neededByOthers)The disk '%s' builds on the file '%s', as after a "
@@ -217,7 +218,7 @@ bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
         return true;
     }
     if (file == needed.end()) {
-        return MayWriteForOthers(path);
+        return MayWriteForOthers(path, backing->redoLog);
     }
     Log("DISK: %s: '%s' is needed as it is, newest file '%s'.\n", name, file->first.c_str(),
         file->second.c_str());

@@ -13,6 +13,7 @@
 #include "devices/disk/qevAioMgr.h"
 #include "devices/scsi/testing/storageGuest.h"
 #include "lib/aiomgr/aioSimple.h"
+#include "lib/disklib/create/childDisk.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/snapshot/snapshot.h"
@@ -248,8 +249,8 @@ TEST_F(Disks, DoNotWriteToFilesOfSnapshots) {
 // Somebody rescues a file from the disk of a machine that has a snapshot, which knows nothing of
 // it.
 TEST_F(Disks, DoNotWriteToWhatTheDiskOfAnotherMachineBuildsOn) {
-    Start(Settings());
-    Stop();
+    const std::string settings = Settings();
+    Start("");  // without the disk
     const std::string path = Path("sata0-0.vuvu");
     const std::string child = Path("another.vuvu");
     const auto open = [](const std::string& name, uint32_t flags) {
@@ -261,12 +262,14 @@ TEST_F(Disks, DoNotWriteToWhatTheDiskOfAnotherMachineBuildsOn) {
     ASSERT_EQ(DiskLib_CreateChild(open(path, OPEN_RDONLY).get(),
                                   {.path = child, .layout = DiskLibMonolithicSparse{}}),
               DISKLIB_SUCCESS);
-    EXPECT_TRUE(TryStart(Settings())) << "it has no data";
+    EXPECT_TRUE(TryStart(settings)) << "it has no data";
+    Start("");
     const Bytes data(512, 1);
     ASSERT_EQ(DiskLib_Write(open(child, 0).get(), 0, 1, data.data()), DISKLIB_SUCCESS);
-    EXPECT_FALSE(TryStart(Settings()));
+    EXPECT_FALSE(TryStart(settings));
     EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("'" + child + "' builds on"));
-    EXPECT_TRUE(TryStart(Settings("sata0:0.mode = \"independent-nonpersistent\"\n")));
+    EXPECT_TRUE(TryStart(settings + "sata0:0.mode = \"independent-nonpersistent\"\n" +
+                         "workingDir = \"" + Path("") + "\"\n"));
 }
 
 // A host tells one sync of what it couldn't write, and the next one succeeds.

@@ -40,6 +40,8 @@ Child ReadChild(const std::string& path) {
 // Reads each disk once, however many build on it.
 class Chains {
   public:
+    explicit Chains(const std::string& except) { children_[except] = {}; }
+
     // The disks in between may be gone from all lists.
     bool Connect(const std::string& path, const std::string& base, uint32_t baseContentID,
                  SnapshotDependents which) {
@@ -128,7 +130,7 @@ std::vector<std::string> Snapshot_FindMachinesOf(const std::string& diskPath,
 
 std::string Snapshot_FindDependentOf(const std::string& diskPath,
                                      std::span<const std::string> machines,
-                                     SnapshotDependents which) {
+                                     SnapshotDependents which, const std::string& except) {
     DiskLibHandle* opened = nullptr;
     DiskLibInfo info;
     const DiskLibError error =
@@ -146,7 +148,7 @@ std::string Snapshot_FindDependentOf(const std::string& diskPath,
     }
     std::ranges::sort(files);
     files.erase(std::ranges::unique(files).begin(), files.end());
-    Chains chains;
+    Chains chains(except);
     const auto found = std::ranges::find_if(files, [&](const std::string& file) {
         return chains.Connect(file, diskPath, info.contentID, which);
     });

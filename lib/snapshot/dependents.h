@@ -17,7 +17,7 @@ enum class SnapshotDependents {
     All,
     WithData,  // that was written since, and is lost when somebody writes to the disk itself
 };
-// Empty when there is none.
+// Empty when there is none, but for `except`, a full path, and what builds on that.
 std::string Snapshot_FindDependentOf(const std::string& diskPath,
                                      std::span<const std::string> machines,
-                                     SnapshotDependents which);
+                                     SnapshotDependents which, const std::string& except = "");
