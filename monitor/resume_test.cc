@@ -198,7 +198,7 @@ TEST_P(Resume, GuestMovesBetweenTheEngines) {
     if (!GetParam()) {
         GTEST_SKIP() << "the case for KVM takes both engines";
     }
-    Configure("monitor.phys_bits = 40\n", 2);  // the software processor has more than some hosts
+    Configure("", 2);
     wholeMachineEngine = "software";
     EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
     wholeMachineEngine = "hardware";

@@ -35,6 +35,7 @@ VCPU::VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling)
     cpu_.chips = &machine->chips;
     cpu_.apic = &apic_;
     cpu_.physicalBits = PhysicalBitsOf({});
+    cpu_.mode.missing = MissingFeatures({});
     PowerOnCPU(cpu_);
     cpu_.msrs.tscOffset = machine->firstTSCOffset;
     machine->chips.Add(&apic_);

@@ -115,6 +115,7 @@ class BlockCompiler {
         MultiplyWide,
         Divide,
         CompareAndExchange,
+        CompareAndExchange16,
         Bits,
         BitScan,
         Push,
@@ -146,6 +147,8 @@ class BlockCompiler {
             ToGeneral,
             StoreGeneral,
             ToFlags,
+            Blend,    // like Change, with XMM0 as a third operand
+            Strings,  // compared, with the result in ECX or XMM0 and the flags
         } use = Use::Change;
         uint8_t memoryBytes = 0;
         bool aligned = false;
@@ -250,6 +253,7 @@ class BlockCompiler {
     void WriteDistantBit(const Instruction& in, const Plan& plan);
     void WriteBits(const Instruction& in, const Plan& plan);
     void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
+    void WriteCompareAndExchange16(const Instruction& in, const Plan& plan);
     void WriteStackOperation(const Instruction& in, const Plan& plan);
     size_t CountStackRun(size_t first) const;
     void WriteStackRun(size_t first, size_t count);
@@ -313,9 +317,12 @@ class BlockCompiler {
     // ---- vectorCompiler.cc ----
     static std::optional<VectorPlan> VectorPlanFor(const Instruction& in, uint32_t opcode,
                                                    uint32_t prefix);
+    static std::optional<VectorPlan> LaterPlanFor(const Instruction& in, uint32_t opcode);
     bool PlanVector(const Instruction& in, const Shape& shape, Plan* plan) const;
     void NeedMXCSR();
     void WriteVector(const Instruction& in, const Plan& plan);
+    void WriteBlend(const Instruction& in, const Plan& plan, const Operand& rm);
+    void WriteStrings(const Instruction& in, const Plan& plan, const Operand& rm);
 
     Compiler& compiler_;
     CPU& cpu_;
