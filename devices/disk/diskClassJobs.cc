@@ -30,6 +30,7 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/hotExtend.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/hotPlugManager.h"
@@ -758,14 +759,14 @@ void DiskClassShrinkForGuest() {
 void DiskClassStopJobsOn(const DiskHandle* disk) {
     if (shrinkJob != nullptr &&
         std::ranges::count(shrinkJob->disks, disk, &ShrinkingDisk::handle)) {
-        StopShrinkWorker(theCurrentVM->restartPending ? &ShrinkJob::interrupted
-                                                      : &ShrinkJob::cancelled);
+        StopShrinkWorker(PowerCycle_IsRestarting() ? &ShrinkJob::interrupted
+                                                   : &ShrinkJob::cancelled);
     }
 }
 
 void DiskClassForgetJobs() {
-    const bool goesOn = theCurrentVM->restartPending && shrinkJob != nullptr &&
-                        shrinkJob->request && !shrinkJob->cancelled;
+    const bool goesOn = PowerCycle_IsRestarting() && shrinkJob != nullptr && shrinkJob->request &&
+                        !shrinkJob->cancelled;
     StopShrinkWorker(goesOn ? &ShrinkJob::interrupted : &ShrinkJob::cancelled);
     if (shrinkJob != nullptr) {
         Worker_FreeGroup(std::exchange(shrinkJob->worker, nullptr));
@@ -781,5 +782,5 @@ void DiskClassForgetJobs() {
     }
     EndWipe();
     wipe.cancelRequest = {};
-    branchRequest = theCurrentVM->restartPending ? branchRequest : ZoradRequest();
+    branchRequest = PowerCycle_IsRestarting() ? branchRequest : ZoradRequest();
 }

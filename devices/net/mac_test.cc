@@ -45,7 +45,7 @@ std::optional<UUID> UUIDQEV_GetBiosUUID() {
     return UUID_ParseSpaced("00 11 22 33 44 55 66 77-88 99 aa bb cc 6a 7b fe");
 }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
-bool Checkpoint_IsSuspendResumeActive() { return restarts; }
+bool PowerCycle_IsResuming() { return restarts; }
 PollStatus PollQEV_AddVTimeTimer(PollCallbackFn callback, void* data, int64_t delayUs,
                                  MXUserRecLock*) {
     linkTimers.push_back({callback, data, delayUs});

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "lib/checkpointdumper/dumperStorage.h"
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/jobs/unlink.h"
 #include "lib/file/file.h"
@@ -104,6 +105,15 @@ bool Delete(const SnapshotSession& session, const std::string& path) {
     // A process that died while it wrote the guest's memory has left its lock.
     static_cast<void>(FileLock_RemoveLockDirectory(path, nullptr, nullptr));
     return true;
+}
+
+// A disk's digest is made before it and deleted after it, so that it may be there alone.
+bool DeleteWithDigest(const SnapshotSession& session, const std::string& path) {
+    if (File_Exists(path) && !Delete(session, path)) {
+        return false;
+    }
+    const std::string digest = DiskLib_DigestFileName(path);
+    return !VMEncryptor_IsDiskName(path) || !File_Exists(digest) || Delete(session, digest);
 }
 
 // A machine may come from elsewhere, and its database mustn't have just any file deleted: only such
@@ -237,7 +247,7 @@ void SnapshotDeleteLeftovers(SnapshotSession* session) {
             (VMEncryptor_IsDiskName(path) && missing.contains(SnapshotBaseDiskName(path)))) {
             return false;
         }
-        return !File_Exists(path) || Delete(*session, path);
+        return DeleteWithDigest(*session, path);
     });
     if (leftovers.size() != before) {
         // Without this write the files are looked for once more.
