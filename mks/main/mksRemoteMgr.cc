@@ -451,29 +451,26 @@ size_t MostHandshakes() {
 }
 
 // Clients without the password could keep everybody out, or interrupt whoever is typing it, by
-// connecting again and again. So there are several times as many places for handshakes as a usual
-// network has addresses. When all are taken, one is given up by whoever has most of them: in the
-// network with the most, the source with the most, and of its addresses the one with the most;
-// there rather a silent one than one that somebody may be typing the password for, and of these the
-// oldest. Strangers never take the place of somebody who is trusted. False when there is no room.
+// connecting again and again. So there are more than twice as many places for handshakes as a usual
+// network has addresses: when all are taken, some address has several of them. One of these is
+// given up: in the network with the most, of the source with the most, and there of the address
+// with the most; rather a silent one than one that somebody may be typing the password for, and of
+// these the oldest. Strangers never take the place of somebody who is trusted. False when there is
+// no room.
 bool MakeRoomForHandshake(bool isForTrusted) {
-    std::vector<const Console*> waiting;  // in the order in which they have come
-    size_t count = 0;
-    for (const bool isTrusted : {true, false}) {
-        std::vector<const Console*> group;
-        for (const Console& console : remoteMgr.consoles) {
-            if (console.isTrusted == isTrusted && IsUndecided(console)) {
-                group.push_back(&console);
-            }
-        }
-        count += group.size();
-        if (!group.empty() && (!isTrusted || isForTrusted)) {
-            waiting = std::move(group);
+    // In the order in which they have come.
+    std::vector<const Console*> trusted;
+    std::vector<const Console*> strangers;
+    for (const Console& console : remoteMgr.consoles) {
+        if (IsUndecided(console)) {
+            (console.isTrusted ? trusted : strangers).push_back(&console);
         }
     }
-    if (count < MostHandshakes()) {
+    if (trusted.size() + strangers.size() < MostHandshakes()) {
         return true;
     }
+    const std::vector<const Console*>& waiting =
+        strangers.empty() && isForTrusted ? trusted : strangers;
     if (waiting.empty()) {
         return false;
     }
