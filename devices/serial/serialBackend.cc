@@ -150,10 +150,9 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
                                                              : backend->OpenTerminal(path);
     if (backend->lineLock_ == LineLock::OfOthers) {
         Msg_AppendFormatted(
-            "@&!*@*@(msg.serial.lineLocked)Serial port %s: another program uses \"%s\". Its lock "
-            "is "
-            "the file %s.\n",
-            name, path.c_str(), FileLock_GetDeviceLockPath(backend->lineName_).c_str());
+            "@&!*@*@(msg.serial.lineLocked)Serial port %s: the file %s locks \"%s\" for another "
+            "program.\n",
+            name, FileLock_GetDeviceLockPath(backend->lineName_).c_str(), path.c_str());
         return nullptr;
     }
     if (!opened) {
@@ -501,11 +500,9 @@ Descriptor SerialBackend::Accept() {
         peer.Reset(accept4(it->Get(), nullptr, nullptr, kSocketFlags));
     }
     if (peer && isForOwnUser_ && TcpPeer_Find(peer.Get()) != TcpPeer::Own) {
-        LogThrottled(
-            &refusedPeers_,
-            "SERIAL: %s: refused a peer of another user. Only an outer address of the host "
-            "is for others.\n",
-            name_.c_str());
+        LogThrottled(&refusedPeers_,
+                     "SERIAL: %s: refused another user. An outer address would let him in.\n",
+                     name_.c_str());
         peer.Reset();
     }
     return peer;

@@ -106,8 +106,7 @@ bool Delete(const SnapshotSession& session, const std::string& path) {
     return true;
 }
 
-// ---- Whose a file is
-// -----------------------------------------------------------------------------
+// ---- Whose a file is ----------------------------------------------------------------------------
 //
 // A machine may come from elsewhere, and its settings and its database can name any file of its new
 // user's. So only such files are deleted as snapshots make, and only where they make them; and none
