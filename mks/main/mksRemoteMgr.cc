@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -43,6 +44,7 @@ struct Console {
     std::string source;   // who answers for it, see SourceOf
     std::string network;  // which that belongs to, see NetworkOf
     bool isTrusted;       // of the machine's own user, or known to the daemon
+    bool isStranger;      // another user of this host
     VNCBackend* backend = nullptr;
     bool isLive = true;
     bool isListed = false;  // since its last change
@@ -58,6 +60,7 @@ struct RemoteMgr {
     MKSVNCSettings settings;            // the server's, while it is active
     std::optional<DesKeySchedule> key;  // for new consoles
     MKSPasswordGuard guard;
+    std::set<std::string> knownAddresses;  // of other hosts, from which the password has come
     std::shared_ptr<const VNCKeymap> keymap;
     std::string displayName;
     bool isAbsoluteAvailable = true;
@@ -393,10 +396,14 @@ namespace {
 // Whom a client's wrong passwords, and the places that it takes, are put down to: its address. Of
 // IPv6 a network counts as one, since each of its hosts may have any of its addresses. Likewise the
 // other users of this host, who have all of the loopback interface, and who mustn't keep the
-// machine's own user out.
+// machine's own user out. An address from which the password has come before counts by itself,
+// whatever its neighbours do.
 std::string SourceOf(const std::string& address, bool isStranger) {
     if (isStranger) {
         return "another user of this host";
+    }
+    if (remoteMgr.knownAddresses.contains(address)) {
+        return address;
     }
     constexpr size_t kNetworkLength = 8;
     in6_addr v6;
@@ -412,6 +419,9 @@ std::string SourceOf(const std::string& address, bool isStranger) {
 // One attacker may have all addresses of a network: an IPv4 one of 256, or an IPv6 one as providers
 // assign them.
 std::string NetworkOf(const std::string& source) {
+    if (remoteMgr.knownAddresses.contains(source)) {
+        return source;
+    }
     constexpr size_t kIPv6Groups = 3;
     size_t end = source.rfind('.');
     if (source.ends_with("/64")) {
@@ -535,7 +545,8 @@ void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
                       .source = console.source},
              .source = source,
              .network = NetworkOf(source),
-             .isTrusted = isTrusted});
+             .isTrusted = isTrusted,
+             .isStranger = isStranger});
         remoteMgr.added++;
     }
     const int socketId = AsyncSocket_GetID(asock);
@@ -593,6 +604,9 @@ void MKSRemoteMgr_PasswordTried(uint64_t consoleId, bool isRight) {
     }
     if (isRight) {
         remoteMgr.guard.NoteRight(console->source);
+        if (!console->isTrusted && !console->isStranger) {
+            remoteMgr.knownAddresses.insert(console->info.address);
+        }
     } else if (remoteMgr.guard.NoteWrong(console->source, MKS_NowUs())) {
         Warning("MKSRemoteMgr: Wrong VNC password from %s. Further ones have to wait.\n",
                 console->source.c_str());
