@@ -464,9 +464,9 @@ size_t MostHandshakes() {
 // connecting again and again. So there are more than twice as many places for handshakes as a usual
 // network has addresses: when all are taken, some address has several of them. One of these is
 // given up: in the network with the most, of the source with the most, and there of the address
-// with the most; rather a silent one than one that somebody may be typing the password for, and of
-// these the oldest. Strangers never take the place of somebody who is trusted. False when there is
-// no room.
+// with the most. Among equals it is rather one from where the password has never come, rather a
+// silent one than one that somebody may be typing the password for, and of these the oldest.
+// Strangers never take the place of somebody who is trusted. False when there is no room.
 bool MakeRoomForHandshake(bool isForTrusted) {
     // In the order in which they have come.
     std::vector<const Console*> trusted;
@@ -493,8 +493,9 @@ bool MakeRoomForHandshake(bool isForTrusted) {
         addresses[console->info.address]++;
     }
     const Console* const leaver = *std::ranges::min_element(waiting, {}, [&](const Console* it) {
-        return std::tuple(-networks[it->network], -sources[it->source],
-                          -addresses[it->info.address], VNCBackend_GetStage(it->backend));
+        return std::tuple(
+            -networks[it->network], -sources[it->source], -addresses[it->info.address],
+            remoteMgr.knownAddresses.contains(it->info.address), VNCBackend_GetStage(it->backend));
     });
     Log("MKSRemoteMgr: Connection %s makes room for a new one\n", leaver->info.label.c_str());
     VNCBackend_Destroy(leaver->backend);
