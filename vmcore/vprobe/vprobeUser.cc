@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "lib/config/configDB.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -109,6 +110,9 @@ void CloseFiles() {
 bool OpenFiles(std::string* error) {
     const auto open = [](const char* name, const char* key) {
         const auto path = ConfigDB_GetPathName(name, "%s", key);
+        if (path && ConfigDB_NotSet("%s", key)) {
+            File_UnlinkIfSymbolicLink(*path);
+        }
         return File(path ? fopen(path->c_str(), "ae") : nullptr);
     };
     CloseFiles();
