@@ -235,9 +235,11 @@ void EndShrinkOfDisk(ShrinkJob* job, DiskLibError error) {
     job->error = DiskLib_FirstError(job->error, error);
 }
 
-// Without another stop of the guest, so the steps that are left are given up.
+// Without another stop of the guest, so the steps that are left are given up. One that hasn't begun
+// has no disks yet.
 void CancelShrink() {
     ShrinkJob* const job = shrinkJob.get();
+    job->error = DiskLib_FirstError(job->error, DISKLIB_CANCELLED);
     while (job->results.size() < job->disks.size()) {
         EndShrinkOfDisk(job, DISKLIB_CANCELLED);
     }
@@ -776,6 +778,8 @@ void DiskClassForgetJobs() {
         Poll_CallbackRemoveRTime(ShowShrinkProgress, nullptr, true);
         if (goesOn) {
             MakeWayForOthers();
+        } else if (PowerCycle_IsRestarting()) {
+            CancelShrink();  // its request outlives the restart, and waits for an answer
         } else {
             shrinkJob.reset();
         }
