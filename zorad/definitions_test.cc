@@ -1,8 +1,13 @@
 // What clients know of the management modules, so that no change of a definition breaks them
 // unseen.
-#include <ostream>
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <map>
 #include <regex>
 #include <span>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -11,109 +16,88 @@
 
 namespace {
 
-struct Module {
+// Clients know the members of a message, and the values of an enumeration, by their numbers, which
+// are their places in the definition. Lists of them, as "Serial.SerialInfo" with "string label" and
+// so on.
+struct List {
     std::string name;
-    size_t operations;
-    size_t commandNodes;  // in the tree database
-    size_t fieldNodes;
-
-    bool operator==(const Module&) const = default;
+    std::vector<std::string> members;
 };
 
-void PrintTo(const Module& module, std::ostream* out) {
-    *out << "{\"" << module.name << "\", " << module.operations << ", " << module.commandNodes
-         << ", " << module.fieldNodes << "}";
+std::string Read(const std::string& path) {
+    std::ifstream file(QEV_SOURCE_DIR "/zorad/" + path);
+    EXPECT_TRUE(file) << path;
+    return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// In the order of the tree. The messages of Bootstrap and Migrate count as one node.
-const std::vector<Module> kModules = {
-    {"Serial", 6, 28, 17},
-    {"ZoradSample", 12, 38, 29},
-    {"NVME", 6, 22, 8},
-    {"GuestPeriodic", 0, 1, 8},
-    {"VProbe", 4, 9, 15},
-    {"Audio", 7, 22, 10},
-    {"Monitor", 0, 1, 7},
-    {"Tools", 9, 27, 58},
-    {"SATA", 6, 22, 8},
-    {"UUIDQEV", 1, 3, 5},
-    {"VMAutomation", 2, 4, 19},
-    {"OverheadMem", 1, 3, 18},
-    {"SnapshotTree", 1, 2, 28},
-    {"Qtw", 3, 22, 21},
-    {"QAT", 0, 1, 7},
-    {"Ethernet", 24, 110, 51},
-    {"GuestStats", 1, 3, 13},
-    {"Disk", 38, 142, 63},
-    {"VSock", 5, 17, 10},
-    {"Bootstrap", 7, 20, 23},
-    {"DizoBridge", 2, 6, 1},
-    {"GuestIsolation", 0, 1, 6},
-    {"IDE", 0, 1, 7},
-    {"Sched", 12, 36, 28},
-    {"HotPlugManager", 7, 29, 5},
-    {"ConfigParams", 2, 8, 11},
-    {"MKS", 10, 34, 47},
-    {"PolicyState", 0, 1, 24},
-    {"GuestAppMonitor", 0, 1, 3},
-    {"HGFS", 11, 43, 18},
-    {"GuestMemMaps", 2, 9, 1},
-    {"Bios", 9, 27, 12},
-    {"Sensor", 9, 41, 36},
-    {"HotButton", 0, 1, 2},
-    {"EfiVars", 3, 10, 10},
-    {"GuestInfo", 0, 1, 10},
-    {"Heartbeat", 0, 1, 2},
-    {"VMVariable", 2, 8, 1},
-    {"PCIBridge", 0, 1, 8},
-    {"GuestOps", 30, 168, 1},
-    {"Floppy", 5, 22, 17},
-    {"NVDimm", 1, 3, 17},
-    {"FeatureCompat", 0, 1, 21},
-    {"LogQEV", 2, 8, 3},
-    {"GuestQuiesce", 2, 10, 1},
-    {"Snapshot", 9, 30, 12},
-    {"UsbDevice", 7, 33, 12},
-    {"VUsb", 7, 28, 22},
-    {"Parallel", 4, 18, 12},
-    {"PowerState", 5, 15, 10},
-    {"ToolsInstallManager", 3, 14, 17},
-    {"SCSI", 7, 26, 13},
-    {"FaultTolerance", 12, 37, 17},
-    {"NamespaceMgr", 7, 35, 30},
-    {"VMCI", 1, 4, 8},
-    {"VTPM", 1, 3, 4},
-    {"MiscOpts", 7, 24, 69},
-    {"PCIPassthru", 0, 1, 23},
-    {"Upgrade", 3, 9, 7},
-    {"GuestOS", 2, 6, 6},
-    {"Chipset", 3, 9, 65},
-    {"CrashDetector", 0, 1, 2},
-    {"Migrate", 6, 19, 13},
-};
-
-size_t CountNodes(std::span<const ZoradMember> members) {
-    size_t nodes = 0;
-    for (const ZoradMember& member : members) {
-        nodes += 1 + (member.list ? 2 : 0) + CountNodes(member.members);
+// Without the words behind a member's name, which clients don't see: "string password secret".
+std::vector<std::string> Members(const std::string& text) {
+    static const std::regex kMember("\\s*(\\w+(\\s+\\w+(\\[\\])?)?)[^,;]*[,;]?\\s*");
+    std::vector<std::string> members;
+    for (std::sregex_iterator at(text.begin(), text.end(), kMember), end; at != end; ++at) {
+        members.push_back(std::regex_replace((*at)[1].str(), std::regex("\\s+"), " "));
     }
-    return nodes;
+    return members;
 }
 
-Module Count(const ZoradModule& module) {
-    size_t commandNodes = module.operations.empty() ? 1 : 0;  // "_empty"
-    for (const ZoradOperation& operation : module.operations) {
-        commandNodes += 2 + CountNodes(operation.arguments);
+std::vector<List> ReadDefinition(const std::string& module) {
+    static const std::regex kStatement(
+        "(enum|record|union|op)\\s+(\\w+)\\s*[{(]([^})]*)[})]|field\\s+([^;]*);");
+    const std::string text =
+        std::regex_replace(Read("modules/" + module + ".zorad"), std::regex("//[^\n]*"), "");
+    List fields = {module, {}};
+    std::vector<List> lists;
+    for (std::sregex_iterator at(text.begin(), text.end(), kStatement), end; at != end; ++at) {
+        if ((*at)[4].matched) {
+            fields.members.push_back(Members((*at)[4]).at(0));
+        } else {
+            const std::string separator =
+                (*at)[1] == "op" ? "_" : ".";  // as the messages are named
+            lists.push_back({module + separator + (*at)[2].str(), Members((*at)[3])});
+            if ((*at)[1] == "union") {
+                lists.back().members.push_back("bool unionUnset");  // zoradGen appends it
+            }
+        }
     }
-    return {module.name, module.operations.size(), commandNodes, 1 + CountNodes(module.fields)};
+    lists.push_back(fields);
+    return lists;
 }
 
-TEST(ZoradDefinitions, DeclareWhatClientsKnow) {
-    std::vector<Module> modules;
+std::string Line(const List& list) {
+    std::string line = list.name + ":";
+    for (const std::string& member : list.members) {
+        line += (line.back() == ':' ? " " : ", ") + member;
+    }
+    return line;
+}
+
+// What was published once: clients that were built with it go on working.
+TEST(ZoradDefinitions, KeepWhatClientsKnow) {
+    std::map<std::string, std::vector<std::string>> lists;
+    std::string published;
     for (const ZoradModule* const module : Zorad_GetModules()) {
-        modules.push_back(Count(*module));
+        for (const List& list : ReadDefinition(module->name)) {
+            lists[list.name] = list.members;
+            published += Line(list) + "\n";
+        }
     }
-    EXPECT_THAT(modules, testing::ElementsAreArray(kModules));
+    std::istringstream known(Read("published.txt"));
+    for (std::string line; std::getline(known, line);) {
+        const size_t colon = line.find(':');
+        const std::vector<std::string> members = Members(line.substr(colon + 1));
+        std::vector<std::string> now = lists[line.substr(0, colon)];
+        now.resize(std::min(now.size(), members.size()));
+        EXPECT_EQ(now, members) << line.substr(0, colon)
+                                << ": clients know these by their places. New ones go last.";
+    }
+    if (HasFailure()) {
+        return;
+    }
+    if (getenv("QEV_UPDATE_DEFINITIONS") != nullptr) {
+        std::ofstream(QEV_SOURCE_DIR "/zorad/published.txt") << published;
+    }
+    EXPECT_TRUE(Read("published.txt") == published)
+        << "zorad/published.txt lacks new names: run this with QEV_UPDATE_DEFINITIONS=1.";
 }
 
 // A secret hides all that is below it.

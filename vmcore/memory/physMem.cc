@@ -37,6 +37,7 @@
 #include "vmcore/sharedCallbacks.h"
 #include "vmcore/sharedState.h"
 #include "vmcore/userCalls.h"
+#include "vmmon/device.h"
 
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/qev/main/physMem"
@@ -443,13 +444,19 @@ bool ChoosePhysBits() {
         Msg_AppendFormatted(
             "@&!*@*@(msg.cpuid.NPTLargeMem)Guest physical memory exceeds the maximum supported by "
             "RVI/EPT on this platform.\n");
+        if (Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORING && !VMMonDevice_IsSoftware()) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.physmem.resumeInSoftware)If the virtual machine was suspended on the "
+                "software processor, \"-s monitor.virtual_exec=software\" on the command line "
+                "resumes it there.\n");
+        }
         return false;
     }
     if (isDynamic && hasSVM) {
         width = std::min<uint32_t>(width, host.physical);
-        if (host.guestPhysical != 0) {
-            width = std::min<uint32_t>(width, host.guestPhysical);
-        }
+    }
+    if (isDynamic && host.guestPhysical != 0) {
+        width = std::min<uint32_t>(width, host.guestPhysical);
     }
     *physMemPASize = width;
     return true;

@@ -9,6 +9,21 @@ namespace soft {
 
 inline constexpr unsigned kMaxInstructionBytes = 15;
 
+// An opcode is one number, which has its bytes in their order: 0x90, 0x0FA2, 0x0F38F0. A prefix
+// that is part of it comes first: 0x660F58, 0x660F3817.
+constexpr bool HasThreeBytes(uint32_t opcode) {
+    return (opcode & 0xFFFF00) == 0x0F3800 || (opcode & 0xFFFF00) == 0x0F3A00;
+}
+constexpr uint32_t WithoutPrefix(uint32_t opcode) {
+    return opcode & (HasThreeBytes(opcode) ? 0xFFFFFF : 0xFFFF);
+}
+constexpr uint32_t WithPrefix(uint32_t prefix, uint32_t opcode) {
+    return prefix << (HasThreeBytes(opcode) ? 24 : 16) | opcode;
+}
+constexpr uint8_t PrefixOf(uint32_t opcode) {
+    return static_cast<uint8_t>(opcode >> (HasThreeBytes(opcode) ? 24 : 16));
+}
+
 // In the order in which instructions number them.
 enum Register : uint8_t {
     RAX,

@@ -127,6 +127,7 @@ struct Mode {
     uint8_t codeBytes;  // 2, 4 or 8
     bool isReal;
     bool isPrivileged;
+    uint32_t missing;  // of kOptionalFeatures (model.h)
 };
 
 struct MSRs {

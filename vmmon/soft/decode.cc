@@ -11,6 +11,8 @@ namespace soft {
 namespace {
 
 constexpr uint8_t kEscape = 0x0F;
+constexpr uint8_t kFirstLongEscape = 0x38;  // behind the other
+constexpr uint8_t kSecondLongEscape = 0x3A;
 constexpr uint8_t kOperandSizePrefix = 0x66;
 constexpr uint8_t kAddressSizePrefix = 0x67;
 constexpr uint8_t kLockPrefix = 0xF0;
@@ -38,13 +40,18 @@ struct Form {
     bool inMemory;
 };
 
+// Where the opcodes behind 0F, 0F 38 and 0F 3A begin.
+constexpr unsigned kEscaped = 0x100;
+constexpr unsigned kFirstLong = 0x200;
+constexpr unsigned kSecondLong = 0x300;
+
 // An opcode's part is filled in when the first such instruction is decoded: the whole takes longer
 // than many a small guest.
 class Table {
   public:
     Table();
 
-    // Opcodes behind the escape count from 256 on.
+    // Opcodes behind an escape count from kEscaped and its like on.
     bool TakesModRM(unsigned opcode) const { return takesModRM_[opcode]; }
     const Row* Find(unsigned opcode, const Form& form) {
         if (!isFilled_[opcode].load(std::memory_order_acquire)) {
@@ -55,7 +62,7 @@ class Table {
     }
 
   private:
-    static constexpr unsigned kOpcodes = 512;
+    static constexpr unsigned kOpcodes = 1024;
     static constexpr unsigned kForms = 128;
     static unsigned IndexOf(const Form& form) {
         return form.is64Bit << 6 | form.prefix << 4 | form.digit << 1 | form.inMemory;
@@ -65,7 +72,11 @@ class Table {
     }
     static bool Covers(const Row& row, const Form& form);
     static unsigned FirstOpcode(const Row& row) {
-        return (row.opcode & 0xFF) | (row.opcode > 0xFF ? 0x100 : 0);
+        const uint32_t escapes = WithoutPrefix(row.opcode) >> 8;
+        return (row.opcode & 0xFF) | (escapes == 0                                   ? 0
+                                      : escapes == kEscape                           ? kEscaped
+                                      : escapes == (kEscape << 8 | kFirstLongEscape) ? kFirstLong
+                                                                                     : kSecondLong);
     }
     static bool Covers(const Row& row, unsigned opcode) {
         const unsigned first = FirstOpcode(row);
@@ -84,7 +95,7 @@ class Table {
 bool Table::Covers(const Row& row, const Form& form) {
     return !Has(row, form.is64Bit ? kNot64 : kOnly64) &&
            !Has(row, form.inMemory ? kOnlyRegister : kOnlyMemory) &&
-           (!Has(row, kVector) || kVectorPrefixes[form.prefix] == row.opcode >> 16) &&
+           (!Has(row, kVector) || kVectorPrefixes[form.prefix] == PrefixOf(row.opcode)) &&
            (row.digit == kAnyDigit || row.digit == static_cast<int>(form.digit));
 }
 
@@ -203,7 +214,10 @@ const Row* Decoder::TakeOpcode() {
     Table& table = GetTable();
     unsigned opcode = TakePrefixes();
     if (opcode == kEscape) {
-        opcode = 0x100 | TakeByte();
+        const uint8_t second = TakeByte();
+        opcode = second == kFirstLongEscape    ? kFirstLong | TakeByte()
+                 : second == kSecondLongEscape ? kSecondLong | TakeByte()
+                                               : kEscaped | second;
     }
     in_.opcode = static_cast<uint8_t>(opcode);
     if (table.TakesModRM(opcode)) {
@@ -222,7 +236,7 @@ unsigned Decoder::OperandBytes(const Row& row) const {
     if ((rex_ & kRexW) != 0 || (Is64Bit() && Has(row, kNear))) {
         return 8;
     }
-    if (!Has(row, kVector) && (mode_.codeBytes == 2) != otherOperandSize_) {
+    if ((!Has(row, kVector) || Has(row, kSized)) && (mode_.codeBytes == 2) != otherOperandSize_) {
         return 2;
     }
     return Is64Bit() && Has(row, kStack) ? 8 : 4;
@@ -303,7 +317,8 @@ void Decoder::AddLength() {
 
 // Null for an invalid instruction.
 Handler Decoder::ChooseHandler(const Row& row) const {
-    if ((locked_ && !in_.inMemory) || (Has(row, kProtected) && mode_.isReal)) {
+    if ((locked_ && !in_.inMemory) || (Has(row, kProtected) && mode_.isReal) ||
+        (row.feature & mode_.missing) != 0) {
         return nullptr;
     }
     const Place place = locked_ ? Place::Locked : in_.inMemory ? Place::Memory : Place::Register;

@@ -13,6 +13,7 @@
 
 #include "vmmon/soft/instructions/instructions.h"
 #include "vmmon/soft/instructions/msrs.h"
+#include "vmmon/testing/randomCode.h"
 #include "vmmon/testing/smallGuest.h"
 
 namespace {
@@ -64,8 +65,9 @@ std::string Attacker::Code() {
     while (code.size() < kCodeBytes) {
         const soft::Row& row = rows[Below(rows.size())];
         code.append(OneIn(4), static_cast<char>(kPrefixes[Below(std::size(kPrefixes))]));
-        code.append(row.opcode >> 16 != 0, static_cast<char>(row.opcode >> 16));
-        code.append(row.opcode > 0xFF, '\x0F');
+        const uint8_t prefix = soft::PrefixOf(row.opcode);
+        code.append(prefix != 0, static_cast<char>(prefix));
+        code += randomCode::Escapes(row);
         code += static_cast<char>(row.opcode);
         code +=
             static_cast<char>(row.digit == soft::kAnyDigit

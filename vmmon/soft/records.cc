@@ -276,6 +276,7 @@ int VCPU::SetCPUID(const kvm_cpuid2& list) {
     cpu_.leaves.assign(list.entries, list.entries + list.nent);
     cpu_.isIntel = VendorOf(cpu_.leaves) == Vendor::Intel;
     cpu_.physicalBits = PhysicalBitsOf(cpu_.leaves);
+    cpu_.mode.missing = MissingFeatures(cpu_.leaves);
     return 0;
 }
 

@@ -2,6 +2,7 @@
 // read what is expected.
 #include <thread>
 
+#include "vmmon/soft/model.h"
 #include "vmmon/testing/bothEngines.h"
 #include "vmmon/testing/smallGuest.h"
 
@@ -310,6 +311,55 @@ TEST_P(System, HasTheInstructionsOfOlderModes) {
     });
 }
 
+// What comparing them with the host doesn't show.
+TEST_P(System, HasInstructionsThatOnlySomeHostsHave) {
+    if (soft::MissingFeatures(soft::ModelLeaves(soft::HostVendor())) != 0) {
+        GTEST_SKIP() << "the host lacks some";
+    }
+    const std::string pair = "mov $5, %eax; mov $6, %edx; mov $7, %ebx; mov $8, %ecx; ";
+    const std::string taskSwitched = SetBits("cr0", "8");
+    Check({
+        {"CMPXCHG16B that finds its value", Long, 0,
+         pair + "movb $5, DATA; movb $6, DATA + 8; cmpxchg16b DATA; setz %ah; mov DATA, %al; shl "
+                "$4, %eax; or DATA + 8, %al",
+         "ax=1078"},
+        {"another one", Long, 0,
+         pair +
+             "movb $5, DATA; movb $9, DATA + 8; lock cmpxchg16b DATA; setz %ah; shl $4, %eax; or "
+             "%dl, %al",
+         "ax=59"},
+        {"one that isn't aligned", Long, 0, "@cmpxchg16b DATA + 8", "#GP(0)"},
+        {"in a device", Long, kOwn,
+         "movl $NO_MEMORY + 0x83, DIRECTORY + 16; " + pair + "cmpxchg16b NO_MEMORY",
+         "read 400000: abcdefgh\nread 400008: ijklmnop\nwrite 400000: abcdefgh\nwrite 400008: "
+         "ijklmnop\nax=6867666564636261"},
+        {"in a page that is read-only", Long, 0,
+         "andb $~2, TABLE + 7 * 8; mov 0x7000, %al; @cmpxchg16b 0x7000", "#PF(3) cr2=7000"},
+        {"vectors after a task switch", Protected, 0, taskSwitched + "@pshufb %xmm0, %xmm0", "#NM"},
+        {"and those of MMX", Protected, 0, taskSwitched + "@pshufb %mm0, %mm0", "#NM"},
+        {"but not general registers", Protected, 0,
+         taskSwitched + "mov $0xF0, %ecx; popcnt %ecx, %eax; crc32 %eax, %ecx", "ax=4"},
+        {"vectors that aren't enabled", Real, 0, "@ptest %xmm0, %xmm0", "#UD"},
+    });
+}
+
+TEST_P(System, RefusesInstructionsThatCPUIDLacks) {
+    if (!IsSoftware()) {
+        GTEST_SKIP() << "KVM has no means to";
+    }
+    for (const char* code :
+         {"haddps %xmm0, %xmm0", "fisttps DATA", "pabsb %mm0, %mm0", "ptest %xmm0, %xmm0",
+          "pcmpgtq %xmm0, %xmm0", "crc32 %eax, %eax", "popcnt %eax, %eax", "cmpxchg16b DATA",
+          "aesimc %xmm0, %xmm0", "pclmulqdq $0, %xmm0, %xmm0"}) {
+        SmallGuest guest(GetParam());
+        kvm_cpuid2 nothing = {};
+        ASSERT_EQ(guest.Unit(0).Request(KVM_SET_CPUID2, &nothing), 0);
+        guest.Prepare(Long, SmallGuest_Assemble(SourceOf(Long, std::string("@") + code)));
+        guest.Start();
+        EXPECT_EQ(guest.Tell(), "#UD") << code;
+    }
+}
+
 TEST_P(System, HasRandomNumbers) {
     Check({
         {"two of them", Long, kOwn | kUser,
@@ -610,6 +660,53 @@ TEST_P(System, HasProcessorsThatWorkTogether) {
     for (int vcpu = 1; vcpu < kVCPUs; vcpu++) {
         guest.Engine().Kick(vcpu);
     }
+}
+
+// Both halves count up at once, in three processors and a device's thread.
+TEST_P(System, ExchangesSixteenBytesAtOnce) {
+    using Pair = unsigned __int128;
+    constexpr int kVCPUs = 3;
+    constexpr uint64_t kRounds = 50000;
+    constexpr Pair kStep = Pair{1} << 64 | 1;
+    if ((soft::MissingFeatures(soft::ModelLeaves(soft::HostVendor())) & soft::kFeatureCMPXCHG16B) !=
+        0) {
+        GTEST_SKIP() << "the host lacks CMPXCHG16B";
+    }
+    SmallGuest guest(GetParam(), kVCPUs);
+    guest.Prepare(Long, SmallGuest_Assemble(R"(.code64
+            mov $50000, %esi
+        1:  mov DATA, %rax; mov DATA + 8, %rdx
+        2:  lea 1(%rax), %rbx; lea 1(%rdx), %rcx
+            lock cmpxchg16b DATA; jnz 2b
+            dec %esi; jnz 1b
+            int $DONE)"));
+    std::vector<std::jthread> others;
+    for (int vcpu = 0; vcpu < kVCPUs; vcpu++) {
+        guest.Start(false, vcpu);
+        guest.Set(KVM_SET_MP_STATE, kvm_mp_state{KVM_MP_STATE_RUNNABLE}, vcpu);
+    }
+    for (int vcpu = 0; vcpu < kVCPUs; vcpu++) {
+        others.emplace_back([&, vcpu] { EXPECT_TRUE(guest.Run(vcpu)); });
+    }
+    auto* const counter = reinterpret_cast<uint64_t*>(guest.Memory() + DATA);
+    for (uint64_t i = 0; i < kRounds; i++) {
+        Pair value = static_cast<Pair>(counter[1]) << 64 | counter[0];
+        bool replaced = false;
+        while (!replaced) {
+            const Pair next = value + kStep;
+            auto low = static_cast<uint64_t>(value);
+            auto high = static_cast<uint64_t>(value >> 64);
+            asm volatile("lock cmpxchg16b (%3)"
+                         : "=@ccz"(replaced), "+a"(low), "+d"(high)
+                         : "r"(counter), "b"(static_cast<uint64_t>(next)),
+                           "c"(static_cast<uint64_t>(next >> 64))
+                         : "memory");
+            value = static_cast<Pair>(high) << 64 | low;
+        }
+    }
+    others.clear();
+    EXPECT_EQ(counter[0], (kVCPUs + 1) * kRounds);
+    EXPECT_EQ(counter[1], (kVCPUs + 1) * kRounds);
 }
 
 TEST_P(System, RunsCodeThatADeviceHasChanged) {

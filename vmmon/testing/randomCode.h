@@ -20,6 +20,13 @@ inline bool IsString(const soft::Row& row) {
     return IsIn(row.opcode & ~1u, {0xA4, 0xA6, 0xAA, 0xAC, 0xAE});
 }
 
+// The bytes between the prefixes and the last one of the opcode.
+inline std::string Escapes(const soft::Row& row) {
+    const uint32_t escapes = soft::WithoutPrefix(row.opcode) >> 8;
+    std::string bytes(escapes > 0xFF, static_cast<char>(escapes >> 8));
+    return bytes.append(escapes != 0, static_cast<char>(escapes));
+}
+
 inline std::string Hex(const void* data, size_t bytes) {
     std::string text;
     for (size_t i = 0; i < bytes; i++) {
@@ -47,7 +54,7 @@ class Dice {
         std::string code;
         const auto add = [&](uint64_t byte) { code += static_cast<char>(byte); };
         // The vendors disagree on near jumps and MOVSXD of 16 bits in 64-bit mode.
-        if (!Has(row, soft::kVector) &&
+        if ((!Has(row, soft::kVector) || Has(row, soft::kSized)) &&
             !(codeBytes == 8 && (Has(row, soft::kNear) || row.opcode == 0x63)) && OneIn(4)) {
             add(0x66);
         }
@@ -57,15 +64,13 @@ class Dice {
         if (IsString(row) && !OneIn(4)) {
             add(OneOf({0xF2, 0xF3}));
         }
-        if (row.opcode >> 16 != 0) {
-            add(row.opcode >> 16);
+        if (soft::PrefixOf(row.opcode) != 0) {
+            add(soft::PrefixOf(row.opcode));
         }
         if (codeBytes == 8 && OneIn(2)) {
             add(0x40 | Below(16));
         }
-        if (row.opcode > 0xFF) {
-            add(0x0F);
-        }
+        code += Escapes(row);
         add(row.opcode + (Has(row, soft::kInOpcode) ? Below(8) : 0));
         if (row.digit != soft::kAnyDigit || Has(row, soft::kModRM)) {
             const bool inMemory =

@@ -28,8 +28,8 @@ void Assembler::Emit(uint32_t opcode, unsigned bytes, HostRegister reg, const Op
     if (bytes == 2) {
         Put(kOperandSize);
     }
-    if (opcode >> 16 != 0) {
-        Put(static_cast<uint8_t>(opcode >> 16));
+    if (const uint8_t prefix = PrefixOf(opcode); prefix != 0) {
+        Put(prefix);
     }
     const bool isPlainByte = ((byteOperands & kByteReg) != 0 && NeedsRex(reg)) ||
                              ((byteOperands & kByteRM) != 0 && rm.isRegister && NeedsRex(rm.base));
@@ -38,8 +38,12 @@ void Assembler::Emit(uint32_t opcode, unsigned bytes, HostRegister reg, const Op
     if (rex != 0 || isPlainByte) {
         Put(static_cast<uint8_t>(kRex | rex));
     }
-    if (opcode > 0xFF) {
-        Put(static_cast<uint8_t>(0x0F));
+    const uint32_t escapes = WithoutPrefix(opcode) >> 8;
+    if (escapes > 0xFF) {
+        Put(static_cast<uint8_t>(escapes >> 8));
+    }
+    if (escapes != 0) {
+        Put(static_cast<uint8_t>(escapes));
     }
     Put(static_cast<uint8_t>(opcode));
 

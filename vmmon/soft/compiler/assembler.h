@@ -53,9 +53,8 @@ class Assembler {
         next_ += sizeof value;
     }
 
-    // An instruction with a ModRM byte, without its immediate. `opcode` has its bytes as one
-    // number, with a prefix that is part of it in front (0x8B, 0x0FAF, 0x660F58). `reg` may be a
-    // digit.
+    // An instruction with a ModRM byte, without its immediate. `opcode` is as in architecture.h.
+    // `reg` may be a digit.
     void Emit(uint32_t opcode, unsigned bytes, HostRegister reg, const Operand& rm,
               ByteOperands byteOperands = kNoBytes, bool locked = false);
     void EmitRegisters(uint32_t opcode, unsigned bytes, HostRegister reg, HostRegister rm) {

@@ -540,6 +540,7 @@ void BlockCompiler::WriteColdParts() {
         for (const Instruction& in : std::span(detour.first, detour.numInstructions)) {
             CallSite(in, detour.isLast);
         }
+        ReloadVectors(detour.heldVectors);
         asm_.JumpTo(detour.resume);
     }
     for (size_t i = 0; i < numExits_; i++) {
@@ -697,6 +698,21 @@ void BlockCompiler::WriteCompareAndExchange(const Instruction& in, const Plan& p
     } else {
         asm_.EmitRegisters(0x0F40 | kIfNotZero, 8, kGuestAX, kAX);
     }
+}
+
+// All scratch registers are taken, so the address goes where RAX is the guest's.
+void BlockCompiler::WriteCompareAndExchange16(const Instruction& in, const Plan& plan) {
+    static_assert(kHomes[RBX] == RBX);
+    constexpr unsigned kBytes = 16;
+    asm_.LoadAddress(kCX, TranslateOperand(in, kBytes, Access::Write, true));
+    asm_.Move(kAX, kGuestAX);
+    asm_.Move(kDX, kGuestDX);
+    asm_.Move(kGuestAX, kCX);
+    asm_.Move(kCX, kGuestCX);
+    asm_.Emit(0x0FC7, 8, 1, Operand::Memory(kGuestAX), kNoBytes, plan.locked);
+    asm_.Move(kGuestAX, kAX);
+    asm_.Move(kGuestDX, kDX);
+    SaveOneFlag(kZeroBit, kIfZero);
 }
 
 void BlockCompiler::WriteStackOperation(const Instruction& in, const Plan& plan) {
@@ -871,6 +887,7 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
     switch (plan.kind) {
         case Kind::Call:
             CallSite(in, ended_);
+            heldVectors_ = 0;
             return;
         case Kind::Nothing:
             return;
@@ -933,6 +950,9 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
             break;
         case Kind::CompareAndExchange:
             WriteCompareAndExchange(in, plan);
+            break;
+        case Kind::CompareAndExchange16:
+            WriteCompareAndExchange16(in, plan);
             break;
         case Kind::Bits:
         case Kind::BitScan:
@@ -1195,6 +1215,7 @@ bool BlockCompiler::Run() {
             detour_.first = &source_.records[i];
             detour_.numInstructions = run;
             detour_.isLast = ended_;
+            detour_.heldVectors = heldVectors_;
             detour_.resume = asm_.Next();
             detours_[numDetours_++] = detour_;
         }

@@ -5,6 +5,7 @@
 
 #include "vmmon/soft/compiler/compilerInt.h"
 #include "vmmon/soft/instructions/instructions.h"
+#include "vmmon/soft/model.h"
 
 namespace soft {
 
@@ -41,6 +42,9 @@ BlockCompiler::Shape BlockCompiler::ShapeOf(const Instruction& in) const {
         shape.vectorPrefix = in.repeat == Repeat::WhileEqual ? 0xF3 : 0xF2;
     }
     shape.opcode = *next == kEscape ? 0x0F00 | next[1] : *next;
+    if (const uint32_t longer = shape.opcode << 8 | next[2]; HasThreeBytes(longer)) {
+        shape.opcode = longer;
+    }
     return shape;
 }
 
@@ -257,6 +261,27 @@ bool BlockCompiler::PlanBits(const Instruction& in, uint32_t opcode, Plan* plan)
                      .writesRM = DigitOf(in) != 4,
                      .flagsOut = FlagsOut::One};
             return true;
+        case 0x0FB8:
+            *plan = {.kind = Kind::Plain,
+                     .opcode = 0xF30FB8,
+                     .writesReg = true,
+                     .readsRM = true,
+                     .flagsOut = FlagsOut::All};
+            return true;
+        case 0x0F38F0:
+        case 0x0F38F1:
+            *plan = {.kind = Kind::Plain,
+                     .opcode = WithPrefix(0xF2, opcode),
+                     .regBytes = std::max<uint8_t>(in.operandBytes, 4),
+                     .rmBytes = opcode == 0x0F38F0 ? uint8_t{1} : in.operandBytes,
+                     .readsReg = true,
+                     .writesReg = true,
+                     .readsRM = true};
+            return opcode == 0x0F38F0 || in.operandBytes != 2;
+        case 0x0FC7:
+            *plan = {.kind = Kind::CompareAndExchange16, .flagsOut = FlagsOut::One};
+            return DigitOf(in) == 1 && in.inMemory && in.operandBytes == 8 &&
+                   (cpu_.mode.missing & kFeatureCMPXCHG16B) == 0;
         case 0x0FBC:
         case 0x0FBD:
             *plan = {.kind = Kind::BitScan,

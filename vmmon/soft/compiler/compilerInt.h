@@ -115,6 +115,7 @@ class BlockCompiler {
         MultiplyWide,
         Divide,
         CompareAndExchange,
+        CompareAndExchange16,
         Bits,
         BitScan,
         Push,
@@ -146,6 +147,8 @@ class BlockCompiler {
             ToGeneral,
             StoreGeneral,
             ToFlags,
+            Blend,    // like Change, with XMM0 as a third operand
+            Strings,  // compared, with the result in ECX or XMM0 and the flags
         } use = Use::Change;
         uint8_t memoryBytes = 0;
         bool aligned = false;
@@ -186,6 +189,7 @@ class BlockCompiler {
         const Instruction* first;
         size_t numInstructions;
         bool isLast;
+        uint32_t heldVectors;  // as the code expects them where it goes on
         const uint8_t* resume;
     };
     struct StackMiss {  // the page isn't that of CPU::stack
@@ -250,6 +254,7 @@ class BlockCompiler {
     void WriteDistantBit(const Instruction& in, const Plan& plan);
     void WriteBits(const Instruction& in, const Plan& plan);
     void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
+    void WriteCompareAndExchange16(const Instruction& in, const Plan& plan);
     void WriteStackOperation(const Instruction& in, const Plan& plan);
     size_t CountStackRun(size_t first) const;
     void WriteStackRun(size_t first, size_t count);
@@ -313,9 +318,15 @@ class BlockCompiler {
     // ---- vectorCompiler.cc ----
     static std::optional<VectorPlan> VectorPlanFor(const Instruction& in, uint32_t opcode,
                                                    uint32_t prefix);
+    static std::optional<VectorPlan> LaterPlanFor(const Instruction& in, uint32_t opcode);
     bool PlanVector(const Instruction& in, const Shape& shape, Plan* plan) const;
     void NeedMXCSR();
     void WriteVector(const Instruction& in, const Plan& plan);
+    Operand VectorHome(unsigned number) const;
+    HostRegister PlaceVector(uint8_t offset);
+    void PutBackVector(uint8_t offset);
+    void ReloadVectors(uint32_t held);
+    void WriteStrings(const Instruction& in, const Plan& plan, Operand rm);
 
     Compiler& compiler_;
     CPU& cpu_;
@@ -343,7 +354,8 @@ class BlockCompiler {
     bool flagsNeeded_[kMaxRecords];  // in the record, behind the instruction
     bool flagsInHost_ = false;
     bool holdsMXCSR_ = false;
-    bool ended_ = false;  // nothing follows the last instruction
+    uint32_t heldVectors_ = 0;  // a bit for each of the host's that has the guest's value
+    bool ended_ = false;        // nothing follows the last instruction
 
     Detour detour_ = {};  // of the running instruction
     Detour detours_[kMaxRecords];

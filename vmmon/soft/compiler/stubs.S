@@ -46,4 +46,45 @@ stubs:
         .endr
         .endr
 
+// Instructions of SSE whose last byte is an immediate, as functions: V (V first, V second). Each
+// opcode behind 66 0F 3A has 256 stubs of 8 bytes; laterSSE.cc has the opcodes in the same order.
+        .globl  softVectorStubs
+        .hidden softVectorStubs
+softVectorStubs:
+        .irp    opcode, 0x08, 0x09, 0x0A, 0x0B, 0x0C, 0x0D, 0x0E, 0x0F, 0x21, \
+                        0x40, 0x41, 0x42, 0x44, 0x60, 0x61, 0x62, 0x63, 0xDF
+        .set    .Limmediate, 0
+        .rept   256
+        .byte   0x66, 0x0F, 0x3A, \opcode, 0xC1, .Limmediate
+        ret
+        int3
+        .set    .Limmediate, .Limmediate + 1
+        .endr
+        .endr
+
+// Runs such a stub that compares strings:
+//
+//     uint64_t SoftStubs_CompareStrings(V first, V second, Operation stub, int64_t firstLength,
+//                                       int64_t secondLength, V* mask);
+//
+// Returns the index, with the Flags from bit 32 on.
+        .globl  SoftStubs_CompareStrings
+        .hidden SoftStubs_CompareStrings
+        .type   SoftStubs_CompareStrings, @function
+SoftStubs_CompareStrings:
+        .cfi_startproc
+        mov     %rcx, %r8
+        mov     %rsi, %rax
+        call    *%rdi
+        lahf
+        seto    %al
+        movzwl  %ax, %eax
+        shl     $32, %rax
+        mov     %ecx, %ecx
+        or      %rcx, %rax
+        movups  %xmm0, (%r8)
+        ret
+        .cfi_endproc
+        .size   SoftStubs_CompareStrings, . - SoftStubs_CompareStrings
+
         .section .note.GNU-stack, "", @progbits

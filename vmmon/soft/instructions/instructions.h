@@ -45,10 +45,11 @@ enum Trait : uint32_t {
     kImmFar = 1 << 10 | kImm32,  // and a selector
     // The size of operands, which otherwise follows the mode and the prefixes.
     kByte = 1 << 11,
-    kByteSource = 1 << 12,  // only that of the ModRM byte's operand
-    kStack = 1 << 13,       // 64-bit mode: 64 bits instead of 32
-    kNear = 1 << 14,        // 64-bit mode: 64 bits always
-    kVector = 1 << 15,      // 66, F3 or F2, or their absence, is part of the opcode
+    kByteSource = 1 << 12,       // only that of the ModRM byte's operand
+    kStack = 1 << 13,            // 64-bit mode: 64 bits instead of 32
+    kNear = 1 << 14,             // 64-bit mode: 64 bits always
+    kVector = 1 << 15,           // 66, F3 or F2, or their absence, is part of the opcode
+    kSized = 1 << 21 | kVector,  // F3 or F2 is, and 66 may still change the size
     // Where the instruction is allowed.
     kNot64 = 1 << 16,
     kOnly64 = 1 << 17,
@@ -60,10 +61,11 @@ enum Trait : uint32_t {
 inline constexpr int kAnyDigit = -1;
 
 struct Row {
-    uint32_t opcode;  // its bytes as one number: 0x90, 0x0FA2, 0x660F58
+    uint32_t opcode;  // as architecture.h has it
     int digit;        // that the ModRM byte's middle field must have
     uint32_t traits;
     Chooser choose;
+    uint32_t feature = 0;  // without which the instruction isn't valid: see model.h
 };
 using Rows = std::vector<Row>;
 

@@ -336,8 +336,8 @@ bool HostsMayDiffer(const Row& row, unsigned vector) {
     if ((row.opcode & 0xFFFF) == 0x0FF7) {  // masked stores may fault for bytes that they leave out
         return vector != kBreakpoint;
     }
-    if (vector == kInvalidOpcode) {  // more x87 encodings, and CMPXCHG16B
-        return IsX87(row) || row.opcode == 0x0FC7;
+    if (vector == kInvalidOpcode) {  // more x87 encodings
+        return IsX87(row);
     }
     // More bits of MXCSR; and a call may try its stack before its target.
     return vector == kGeneralProtection &&
@@ -425,9 +425,10 @@ TEST_F(AgainstTheHost, EveryUnprivilegedRowDoesTheSame) {
         add(rows);
     }
     int failedRows = 0;
+    const uint32_t missing = MissingFeatures(ModelLeaves(HostVendor()));
     for (const Row& row : rows) {
         const bool isPort = IsIn(row.opcode & ~3u, {0x6C, 0xE4, 0xEC});
-        if (Has(row, kNot64) || isPort) {
+        if (Has(row, kNot64) || isPort || (row.feature & missing) != 0) {
             continue;
         }
         const testing::TestResult& result =

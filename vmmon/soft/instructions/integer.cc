@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "vmmon/soft/instructions/instructions.h"
+#include "vmmon/soft/model.h"
 
 namespace soft {
 namespace {
@@ -344,6 +345,37 @@ struct BitScan {
     }
 };
 
+struct CountBits {
+    static constexpr Kind kKind = Kind::Plain;
+    template <typename T, Place kPlace>
+    SOFT_INLINE static void Run(CPU& cpu, const Instruction& in) {
+        const T value = ReadOperand<T, kPlace>(cpu, in);
+        SetRegister(cpu, in.reg, static_cast<T>(std::popcount(value)));
+        SetFlags(cpu, kArithmeticFlags, false);
+        SetFlags(cpu, kZF, value == 0);
+    }
+};
+
+// CRC32: the sum has 32 bits, whatever the size of what is added.
+struct AddToSum {
+    static constexpr Kind kKind = Kind::Plain;
+    template <typename T, Place kPlace>
+    SOFT_INLINE static void Run(CPU& cpu, const Instruction& in) {
+        const T value = ReadOperand<T, kPlace>(cpu, in);
+        uint64_t sum = GetRegister<uint32_t>(cpu, in.reg);
+        if constexpr (sizeof(T) == 1) {
+            asm("crc32b %1, %k0" : "+r"(sum) : "r"(value));
+        } else if constexpr (sizeof(T) == 2) {
+            asm("crc32w %1, %k0" : "+r"(sum) : "r"(value));
+        } else if constexpr (sizeof(T) == 4) {
+            asm("crc32l %1, %k0" : "+r"(sum) : "r"(value));
+        } else {
+            asm("crc32q %1, %0" : "+r"(sum) : "r"(value));
+        }
+        SetRegister(cpu, in.reg, static_cast<uint32_t>(sum));
+    }
+};
+
 struct SwapBytes {
     static constexpr Kind kKind = Kind::Plain;
     template <typename T, Place>
@@ -398,12 +430,50 @@ struct CompareAndExchange {
     }
 };
 
+// Where there is no memory that the guest may write to, it isn't atomic.
+void CompareAndExchange16(CPU& cpu, const Instruction& in) {
+    using Pair = unsigned __int128;
+    const auto pairOf = [&](Register low, Register high) {
+        return static_cast<Pair>(cpu.regs[high]) << 64 | cpu.regs[low];
+    };
+    if ((cpu.mode.missing & kFeatureCMPXCHG16B) != 0) {
+        Raise(kInvalidOpcode);
+    }
+    const uint64_t offset = AddressOf(cpu, in);
+    const uint64_t linear = Linearize(cpu, in.segment, offset, sizeof(Pair), Access::Write);
+    if (linear % sizeof(Pair) != 0) {
+        Raise(kGeneralProtection);
+    }
+    const Pair expected = pairOf(RAX, RDX);
+    const Pair wanted = pairOf(RBX, RCX);
+    Pair old = expected;
+    if (void* const host =
+            Translate(cpu, linear, sizeof(Pair), Access::Write, PrivilegeOf(cpu.cpl)).host) {
+        auto low = static_cast<uint64_t>(expected);
+        auto high = static_cast<uint64_t>(expected >> 64);
+        asm volatile("lock cmpxchg16b (%2)"
+                     : "+a"(low), "+d"(high)
+                     : "r"(host), "b"(cpu.regs[RBX]), "c"(cpu.regs[RCX])
+                     : "cc");
+        NoteStore(cpu, host);
+        old = static_cast<Pair>(high) << 64 | low;
+    } else {
+        ReadBytes(cpu, in.segment, offset, &old, sizeof old);
+        const Pair written = old == expected ? wanted : old;
+        WriteBytes(cpu, in.segment, offset, &written, sizeof written);
+    }
+    SetFlags(cpu, kZF, old == expected);
+    cpu.regs[RAX] = static_cast<uint64_t>(old);
+    cpu.regs[RDX] = static_cast<uint64_t>(old >> 64);
+}
+
 struct CompareAndExchange8 {
     static constexpr Kind kKind = Kind::Lockable;
     template <typename T, Place kPlace>
     SOFT_INLINE static void Run(CPU& cpu, const Instruction& in) {
-        if (in.operandBytes == 8) {  // CMPXCHG16B
-            Raise(kInvalidOpcode);
+        if (in.operandBytes == 8) {
+            CompareAndExchange16(cpu, in);
+            return;
         }
         const uint64_t expected = cpu.regs[RDX] << 32 | static_cast<uint32_t>(cpu.regs[RAX]);
         const uint64_t wanted = cpu.regs[RCX] << 32 | static_cast<uint32_t>(cpu.regs[RBX]);
@@ -691,9 +761,13 @@ void AddBits(Rows& rows) {
             {0x0FA5, kAnyDigit, kModRM, Words<DoubleShift<DoubleLeft, FromCL>>},
             {0x0FAC, kAnyDigit, kModRM | kImm8, Words<DoubleShift<DoubleRight, FromImmediate>>},
             {0x0FAD, kAnyDigit, kModRM, Words<DoubleShift<DoubleRight, FromCL>>},
+            {0xF30FB8, kAnyDigit, kModRM | kSized, Words<CountBits>, kFeaturePOPCNT},
             {0x0FBC, kAnyDigit, kModRM, Words<BitScan<true>>},
             {0x0FBD, kAnyDigit, kModRM, Words<BitScan<false>>},
             {0x0FC8, kAnyDigit, kInOpcode, BareWords<SwapBytes>},
+            {0xF20F38F0, kAnyDigit, kModRM | kSized | kByteSource, Sized<AddToSum, uint8_t>,
+             kFeatureSSE42},
+            {0xF20F38F1, kAnyDigit, kModRM | kSized, Words<AddToSum>, kFeatureSSE42},
         });
 }
 

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "vmmon/soft/instructions/instructions.h"
+#include "vmmon/soft/model.h"
 
 extern "C" soft::Flags SoftStubs_RunX87(void* operand, soft::FXImage* state, unsigned stub,
                                         soft::Flags flags);
@@ -323,12 +324,12 @@ constexpr Chooser kMemoryForms[8][8] = {
     {kFrom<4>, kNone,    kTo<4>,   kTo<4>,   Stepping<LoadEnvironment<false>>,
      Stepping<LoadControl>, Stepping<StoreEnvironment<false>>, Stepping<StoreControl>},
     {kFrom<4>, kFrom<4>, kFrom<4>, kFrom<4>, kFrom<4>, kFrom<4>, kFrom<4>, kFrom<4>},
-    {kFrom<4>, kNone,    kTo<4>,   kTo<4>,   kNone,    kFrom<10>, kNone,   kTo<10>},
+    {kFrom<4>, kTo<4>,   kTo<4>,   kTo<4>,   kNone,    kFrom<10>, kNone,   kTo<10>},
     {kFrom<8>, kFrom<8>, kFrom<8>, kFrom<8>, kFrom<8>, kFrom<8>, kFrom<8>, kFrom<8>},
-    {kFrom<8>, kNone,    kTo<8>,   kTo<8>,   Stepping<LoadEnvironment<true>>,
+    {kFrom<8>, kTo<8>,   kTo<8>,   kTo<8>,   Stepping<LoadEnvironment<true>>,
      kNone, Stepping<StoreEnvironment<true>>, Stepping<StoreStatus>},
     {kFrom<2>, kFrom<2>, kFrom<2>, kFrom<2>, kFrom<2>, kFrom<2>, kFrom<2>, kFrom<2>},
-    {kFrom<2>, kNone,    kTo<2>,   kTo<2>,   kFrom<10>, kFrom<8>, kTo<10>, kTo<8>},
+    {kFrom<2>, kTo<2>,   kTo<2>,   kTo<2>,   kFrom<10>, kFrom<8>, kTo<10>, kTo<8>},
 };
 constexpr Chooser kRegisterFormsOf[8][8] = {
     {kAll, kAll,  kAll,        kAll,        kAll,                  kAll,        kAll,  kAll},
@@ -383,7 +384,9 @@ void AddX87Rows(Rows& rows) {
     for (uint32_t number = 0; number < 8; number++) {
         for (int digit = 0; digit < 8; digit++) {
             if (const Chooser choose = kMemoryForms[number][digit]) {
-                rows.push_back({kFirstOpcode + number, digit, kOnlyMemory, choose});
+                const bool isFISTTP = digit == 1 && number % 2 != 0;
+                rows.push_back({kFirstOpcode + number, digit, kOnlyMemory, choose,
+                                isFISTTP ? kFeatureSSE3 : 0});
             }
             if (const Chooser choose = kRegisterFormsOf[number][digit]) {
                 rows.push_back({kFirstOpcode + number, digit, kOnlyRegister, choose});
