@@ -311,7 +311,27 @@ def read_arguments(arguments):
         yield f"{name}={value}"
 
 
-def describe_move(host, path):
+def quote(text):
+    """A text as the values in a machine's file are written."""
+    return re.sub('["|\x00-\x1f\x7f]', lambda match: f"|{ord(match[0]):02X}", text)
+
+
+def describe_devices(machine):
+    """The machine's devices, which the file that it moves to may lack. Their files have full paths."""
+    client = Client(connect(machine))
+    fields = next(read_fields(client, load_messages("ConfigParams"), "ConfigParams", client.finish))
+    settings = {entry.name: entry.value for entry in fields.values}
+    present = {name.rpartition(".")[0] for name, value in settings.items()
+               if name.endswith(".present") and value.upper() == "TRUE"}
+    home = os.path.dirname(os.path.realpath(machine))
+    for name, value in settings.items():
+        if name.partition(".")[0] in present or name in ("memsize", "numvcpus"):
+            file = os.path.join(home, value)
+            is_file = name.endswith(".fileName") and os.path.isfile(file)
+            yield f'machine.{name} = "{quote(file if is_file else value)}"\n'
+
+
+def describe_move(machine, host, path):
     """What both sides are told: who may take part, and the secret by which they know each other.
 
     The file that the machine leaves can't start it again: that would ruin it where it is now.
@@ -321,12 +341,12 @@ def describe_move(host, path):
         probe.connect((destination, MIGRATE_PORT))
         source = probe.getsockname()[0]
     migration = 1 + secrets.randbits(62)
-    name = re.sub('["|\x00-\x1f\x7f]', lambda match: f"|{ord(match[0]):02X}",
-                  f"{host}:{path}" if host else os.path.abspath(path))
+    name = quote(f"{host}:{path}" if host else os.path.abspath(path))
     return migration, destination, (
         f'migrationId = "{migration}"\nsecret = "{secrets.token_hex(32)}"\n'
         f'sourceAddress = "{source}"\ndestinationAddress = "{destination}"\n'
-        f'invalidateSourceConfig = "TRUE"\ndestinationName = "{name}"\n')
+        f'invalidateSourceConfig = "TRUE"\ndestinationName = "{name}"\n'
+        + "".join(describe_devices(machine)))
 
 
 def await_listener(address, receiver):
@@ -343,7 +363,7 @@ def await_listener(address, receiver):
 def move(machine, target):
     """Moves a running machine to the process that waits with the other file."""
     host, _, path = target.rpartition(":")
-    migration, destination, spec = describe_move(host, path)
+    migration, destination, spec = describe_move(machine, host, path)
 
     def ask_source(*request):
         command = [f"{ROOT}/examples/client.py", machine, *request]

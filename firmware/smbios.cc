@@ -14,6 +14,19 @@ constexpr uint32_t kDefaultVersion = 0x204;
 constexpr char kMaker[] = "Zorvan, Inc.";
 constexpr char kProduct[] = "Zorvan Virtual Platform";
 
+// From version 256 on, systemd takes OEM strings with this start for settings from the machine.
+// Debian's display managers start nothing unless udev has marked a display. It marks those that the
+// kernel has a driver for, which the graphics adapter isn't, and all if "nomodeset" is among the
+// kernel's arguments. X needs no driver of the kernel's, so this marks the adapter, too. The second
+// string has udev read such rules: Debian leaves that out.
+constexpr char kDisplayRule[] =
+    "io.systemd.credential:udev.rules.70-qev="
+    "SUBSYSTEM==\"pci\", ATTR{vendor}==\"0xc9b1\", ATTR{class}==\"0x030000\", DRIVER==\"\", "
+    "TAG+=\"seat\", TAG+=\"master-of-seat\"";
+constexpr char kReadRules[] =
+    "io.systemd.credential:systemd.unit-dropin.systemd-udevd.service=[Unit]\n"
+    "Wants=systemd-udev-load-credentials.service\n";
+
 enum Type : uint8_t {
     TYPE_BIOS = 0,
     TYPE_SYSTEM = 1,
@@ -80,7 +93,7 @@ void AddStructures(Table& t) {
         },
         kMaker);
     t.Add(
-        TYPE_OEM_STRINGS, [&] { t.U8(1); }, kProduct);
+        TYPE_OEM_STRINGS, [&] { t.U8(3); }, kProduct, kDisplayRule, kReadRules);
     t.Add(TYPE_END, [] {});
 }
 

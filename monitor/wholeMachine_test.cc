@@ -179,6 +179,9 @@ TEST_P(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
     std::string image(0x10000, '\0');
     RunFirmware(image.replace(0xFFF0, kCode.size(), kCode), 1);
     EXPECT_THAT(Lines(), Contains(HasSubstr("Triple fault.")).Times(testing::Lt(20)));
+    const char kPlace[] = "the fault was at 0xf000:0xfff6, CR2 0x0, CR3 0x0";
+    const char* const orNone = GetParam() ? "the host doesn't tell" : kPlace;  // if it's an AMD
+    EXPECT_THAT(Lines(), Contains(testing::AnyOf(HasSubstr(kPlace), HasSubstr(orNone))));
 }
 
 TEST_P(WholeMachine, OutlivesAnInstructionThatKVMCannotEmulate) {

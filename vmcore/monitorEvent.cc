@@ -118,12 +118,30 @@ MsgHintAnswer AskUser(const MsgList& messages) {
     return Msg_HintMsgList(MsgHintType::OkCancel, messages);
 }
 
+// Where the guest was, and the address that a page fault among the three would have been for. On an
+// AMD host, KVM has reset the processor before it tells of the fault, and the place is lost.
+void LogPlaceOfFault() {
+    constexpr uint32_t kResetSegment = 0xF000;
+    constexpr uint64_t kResetRIP = 0xFFF0;
+    const int vcpu = QEV_GetCurrentVCPU();
+    const uint32_t segment = VC_GetSegSelector(VCPU_CS);  // with which the others are fetched
+    const uint64_t rip = VC_GetRIP();
+    if (segment == kResetSegment && rip == kResetRIP) {
+        Log("vcpu-%d: the host doesn't tell where the fault was.\n", vcpu);
+        return;
+    }
+    const VCPUContext& context = *vcpuContextPtrs[vcpu];
+    Log("vcpu-%d: the fault was at 0x%x:0x%lx, CR2 0x%lx, CR3 0x%lx\n", vcpu, segment, rip,
+        context.cr2, context.cr3);
+}
+
 // The virtual CPU is reset when this returns.
 void HandleTripleFault(UserCallBlock* block) {
     if (theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
         return;  // the guest runs on for a moment
     }
     Log("Triple fault.\n");
+    LogPlaceOfFault();
     if (CrashesForEver()) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.monitorEvent.tripleFaultLoop)The virtual machine is powered off, because "

@@ -2,14 +2,25 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <mutex>
 #include <new>
+#include <tuple>
+
+#include "lib/misc/host/hostinfo.h"
 
 namespace {
 
 // There is one for each machine, and so one in a process that isn't a test.
 std::mutex allLock;
 CodePages* all = nullptr;  // guarded by `allLock`, like the links between them
+
+constexpr uint8_t kMostDelay = 7;
+constexpr uint32_t kWorthWatching = 10;
+uint32_t NowInTicks() {
+    constexpr uint64_t kTickNs = 10'000'000;
+    return static_cast<uint32_t>(Hostinfo_MonotonicTimeNS() / kTickNs);
+}
 
 }  // namespace
 
@@ -49,6 +60,27 @@ void CodePages::Release(uint64_t firstPage, uint64_t numPages) {
     for (uint64_t page = firstPage; page < firstPage + numPages; page++) {
         pages_[page].state_ -= Page::kOneHolder;
     }
+}
+
+void CodePages::Page::Watch(uint32_t version) {
+    watchedAt_ = NowInTicks();
+    std::ignore = Change(kClosing, version);
+}
+
+void CodePages::Page::EndWatch() {
+    const auto version = static_cast<uint32_t>(state_.fetch_and(~uint64_t{UINT32_MAX}));
+    if (version >= kFirstVersion) {
+        const uint8_t delay = delay_;
+        const bool wasWorthIt = NowInTicks() - watchedAt_ >= kWorthWatching;
+        delay_ = wasWorthIt ? delay / 2 : std::min<uint8_t>(delay + 1, kMostDelay);
+    }
+}
+
+// All pages with the same delay are due at the same times, since the processors are disturbed as
+// much for one as for many.
+bool CodePages::Page::IsDueAgain() const {
+    const uint8_t delay = delay_;
+    return NowInTicks() >> delay != watchedAt_ >> delay;
 }
 
 CodePages::Page* CodePages::Find(const void* host) {

@@ -48,22 +48,30 @@ class CodePages {
             uint64_t expected = from;
             return state_.compare_exchange_strong(expected, to);
         }
+        // From kClosing, unless somebody has opened it.
+        void Watch(uint32_t version);
         // Before a write.
         void Open() {
             if (Get() != kOpen) {
-                state_ &= ~uint64_t{UINT32_MAX};
+                EndWatch();
             }
         }
-
-        // How often it has been watched, and found hot while it was open. They needn't be exact.
-        std::atomic<uint16_t> numWatches;
-        std::atomic<uint16_t> numSamples;
+        // Whether to watch it is worth while. That costs more than to compare its code a few
+        // hundred times, so a page that is written again and again is watched less and less often,
+        // down to once in a second or two.
+        bool IsDue() const { return delay_ == 0 || IsDueAgain(); }
 
       private:
         friend class CodePages;
         static constexpr uint64_t kOneHolder = uint64_t{1} << 32;
 
+        void EndWatch();
+        bool IsDueAgain() const;
+
         std::atomic<uint64_t> state_;
+        // These two needn't be exact.
+        std::atomic<uint32_t> watchedAt_;  // the last time, in ticks
+        std::atomic<uint8_t> delay_;       // until the next time: a power of two in ticks
     };
     // Null where memory isn't announced. Any thread.
     static Page* Find(const void* host);

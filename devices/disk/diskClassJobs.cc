@@ -30,6 +30,7 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/hotExtend.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/hotPlugManager.h"
@@ -234,9 +235,11 @@ void EndShrinkOfDisk(ShrinkJob* job, DiskLibError error) {
     job->error = DiskLib_FirstError(job->error, error);
 }
 
-// Without another stop of the guest, so the steps that are left are given up.
+// Without another stop of the guest, so the steps that are left are given up. One that hasn't begun
+// has no disks yet.
 void CancelShrink() {
     ShrinkJob* const job = shrinkJob.get();
+    job->error = DiskLib_FirstError(job->error, DISKLIB_CANCELLED);
     while (job->results.size() < job->disks.size()) {
         EndShrinkOfDisk(job, DISKLIB_CANCELLED);
     }
@@ -758,14 +761,14 @@ void DiskClassShrinkForGuest() {
 void DiskClassStopJobsOn(const DiskHandle* disk) {
     if (shrinkJob != nullptr &&
         std::ranges::count(shrinkJob->disks, disk, &ShrinkingDisk::handle)) {
-        StopShrinkWorker(theCurrentVM->restartPending ? &ShrinkJob::interrupted
-                                                      : &ShrinkJob::cancelled);
+        StopShrinkWorker(PowerCycle_IsRestarting() ? &ShrinkJob::interrupted
+                                                   : &ShrinkJob::cancelled);
     }
 }
 
 void DiskClassForgetJobs() {
-    const bool goesOn = theCurrentVM->restartPending && shrinkJob != nullptr &&
-                        shrinkJob->request && !shrinkJob->cancelled;
+    const bool goesOn = PowerCycle_IsRestarting() && shrinkJob != nullptr && shrinkJob->request &&
+                        !shrinkJob->cancelled;
     StopShrinkWorker(goesOn ? &ShrinkJob::interrupted : &ShrinkJob::cancelled);
     if (shrinkJob != nullptr) {
         Worker_FreeGroup(std::exchange(shrinkJob->worker, nullptr));
@@ -775,11 +778,13 @@ void DiskClassForgetJobs() {
         Poll_CallbackRemoveRTime(ShowShrinkProgress, nullptr, true);
         if (goesOn) {
             MakeWayForOthers();
+        } else if (PowerCycle_IsRestarting()) {
+            CancelShrink();  // its request outlives the restart, and waits for an answer
         } else {
             shrinkJob.reset();
         }
     }
     EndWipe();
     wipe.cancelRequest = {};
-    branchRequest = theCurrentVM->restartPending ? branchRequest : ZoradRequest();
+    branchRequest = PowerCycle_IsRestarting() ? branchRequest : ZoradRequest();
 }

@@ -54,7 +54,8 @@ void DiskAutoDetectVirtualSSD(DiskHandle* disk);
 // ---- diskRedo.cc ----
 
 // Makes a new link on top of `*chain`, which was opened from `*path`, and opens it with `flags`.
-// Both then stand for the new top. After a failure the chain is closed and no new file is left.
+// Both then stand for the new top. After a failure no new file is left and the chain is closed, but
+// for one that can't have another link (TOOMANYREDO).
 enum class DiskRedoPlace { WorkingDirectory, WithParent };
 [[nodiscard]] DiskLibError DiskCreateRedoLog(uint32_t flags, DiskRedoPlace place, std::string* path,
                                              DiskLibPtr* chain);

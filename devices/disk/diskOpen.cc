@@ -140,6 +140,9 @@ DiskLibError DiskConsolidateBranchIfNeeded(Opening* opening) {
     }
     error = DiskCreateRedoLog(opening->flags, DiskRedoPlace::WithParent, &opening->path,
                               &opening->chain);
+    if (error == DISKLIB_TOOMANYREDO) {
+        return DISKLIB_SUCCESS;  // the first write makes the consolidation begin anew
+    }
     if (!DiskLib_Failed(error)) {
         ConfigDB_SetString(opening->path.c_str(), "%s.fileName", opening->Name());
     }
@@ -173,7 +176,8 @@ DiskLibError OpenChain(Opening* opening) {
 
 // ---- Whether the machine can use it ------------------------------------------------------------
 
-void AdviseOnChain(const DiskLibInfo& info) {
+void AdviseOnChain(const Opening& opening) {
+    const DiskLibInfo& info = opening.info;
     const ExclLockScope scope(DiskGetDialogLock());
     if (info.createType == DISKLIB_TYPE_PARTITIONED_DEVICE) {
         Msg_Hint(MsgHintType::Ok,
@@ -192,6 +196,15 @@ void AdviseOnChain(const DiskLibInfo& info) {
             "delete some snapshots or clone the virtual machine.",
             maxLinks);
     }
+    // A descriptor has room for the keys of some 36 links.
+    constexpr uint32_t kManyEncryptedLinks = 25;
+    if (info.hasDataKeys && info.numLinks > kManyEncryptedLinks) {
+        Msg_AppendAndPost(
+            MsgSeverity::Warning,
+            "@&!*@*@(msg.disk.manyEncryptedLinks)The encrypted disk '%s' builds on %u snapshots, "
+            "and there is room for only a few more. Delete some snapshots before you take others.",
+            opening.path.c_str(), info.numLinks - 1);
+    }
 }
 
 DiskLibError CheckChain(Opening* opening) {
@@ -199,7 +212,7 @@ DiskLibError CheckChain(Opening* opening) {
     const DiskHandle* const disk = opening->disk;
     const DiskLibInfo& info = opening->info;
     const char* const path = opening->path.c_str();
-    AdviseOnChain(info);
+    AdviseOnChain(*opening);
     // Disks that others build on are marked as not to be deleted.
     if ((opening->flags & OPEN_RDONLY) == 0 && !info.deletable &&
         !ConfigDB_GetBool(false, "disk.writableNonDeletable")) {

@@ -198,6 +198,7 @@ DiskLibError DiskCreateRedoLog(uint32_t flags, DiskRedoPlace place, std::string*
         }
     }
     if (DiskLib_Failed(error)) {
+        *chain = error == DISKLIB_TOOMANYREDO ? std::move(parent) : nullptr;
         return error;
     }
     // Opened anew as a whole, the parent is read-only whatever it was before.

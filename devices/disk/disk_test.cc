@@ -13,6 +13,7 @@
 #include "devices/disk/qevAioMgr.h"
 #include "devices/scsi/testing/storageGuest.h"
 #include "lib/aiomgr/aioSimple.h"
+#include "lib/disklib/create/childDisk.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/snapshot/snapshot.h"
@@ -245,6 +246,32 @@ TEST_F(Disks, DoNotWriteToFilesOfSnapshots) {
     }
 }
 
+// Somebody rescues a file from the disk of a machine that has a snapshot, which knows nothing of
+// it.
+TEST_F(Disks, DoNotWriteToWhatTheDiskOfAnotherMachineBuildsOn) {
+    const std::string settings = Settings();
+    Start("");  // without the disk
+    const std::string path = Path("sata0-0.vuvu");
+    const std::string child = Path("another.vuvu");
+    const auto open = [](const std::string& name, uint32_t flags) {
+        DiskLibHandle* disk = nullptr;
+        EXPECT_EQ(DiskLib_Open(name, OPEN_LOCK | OPEN_PARENT | flags, nullptr, &disk),
+                  DISKLIB_SUCCESS);
+        return std::unique_ptr<DiskLibHandle>(disk);
+    };
+    ASSERT_EQ(DiskLib_CreateChild(open(path, OPEN_RDONLY).get(),
+                                  {.path = child, .layout = DiskLibMonolithicSparse{}}),
+              DISKLIB_SUCCESS);
+    EXPECT_TRUE(TryStart(settings)) << "it has no data";
+    Start("");
+    const Bytes data(512, 1);
+    ASSERT_EQ(DiskLib_Write(open(child, 0).get(), 0, 1, data.data()), DISKLIB_SUCCESS);
+    EXPECT_FALSE(TryStart(settings));
+    EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("'" + child + "' builds on"));
+    EXPECT_TRUE(TryStart(settings + "sata0:0.mode = \"independent-nonpersistent\"\n" +
+                         "workingDir = \"" + Path("") + "\"\n"));
+}
+
 // A host tells one sync of what it couldn't write, and the next one succeeds.
 TEST_F(Disks, TellTheGuestOfWritesThatWereLostWhenTheyWereClosed) {
     Start(Settings());
@@ -339,8 +366,7 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
 // Whoever waits for a file or flushes it keeps the handle that the retry replaces.
 std::deque<AIORequest> pending;
 std::function<void()> duringSync;
-bool syncsFail, mediumLostWrites;
-extern "C" int sync_file_range(int, off_t, off_t, unsigned) { return mediumLostWrites ? -1 : 0; }
+bool syncsFail;
 
 bool EndTransfers() {
     const bool any = !pending.empty();
@@ -432,7 +458,12 @@ TEST_F(Disks, AreOpenedAgainWhileTheyAreInUse) {
     // A medium that was away has other files under the same names, perhaps without the last writes.
     syncsFail = false;
     for (const bool lost : {false, true}) {
-        mediumLostWrites = lost;
+        failuresLeft = 0;
+        write(0);
+        EndTransfers();
+        if (!lost) {
+            EXPECT_EQ(AIOMgr_Sync(files[0].get()), AIOMGR_SUCCESS);
+        }
         std::ofstream(Path("new")) << "data";
         std::filesystem::rename(Path("new"), Path("0"));
         EXPECT_FALSE(isLocked("0"));

@@ -69,6 +69,8 @@ struct File : AIOHandle {
     // the file again changes it.
     FileIODescriptor lock;
     std::atomic<bool> hasLostWrites = false;  // with a medium that was away; the next sync tells it
+    std::atomic<uint64_t> numWrites = 0;      // that have succeeded
+    std::atomic<uint64_t> numSynced = 0;      // how many of them the last successful sync has saved
 
     // Guarded by the lock.
     Underlying underlying;            // never null, nor is what it holds
@@ -113,14 +115,6 @@ void Submit(Request* request);
 
 // ---- Opening files again -----------------------------------------------------------------------
 
-// Whether the host could save all that was written to the file. Unlike fsync, this doesn't ask the
-// device, which may be gone though everything is on it.
-bool IsSaved(int fd) {
-    return sync_file_range(fd, 0, 0,
-                           SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE |
-                               SYNC_FILE_RANGE_WAIT_AFTER) == 0;
-}
-
 // Takes the lock on the contents, if the file is to have one and hasn't got it on this very file.
 // While a descriptor is open, no other file has its numbers: a medium that was away comes back with
 // others.
@@ -138,7 +132,10 @@ AIOMgrError LockContents(File* file) {
     const AIOMgrError error = AIOMgr_ErrorFromFileIO(
         FileIO_Open(&taken, file->path, file->accessFlags & kFlags, FIO_ACT_OPEN));
     if (error == AIOMGR_SUCCESS) {
-        if (old >= 0 && (file->accessFlags & FIO_WRITE) != 0 && !IsSaved(old)) {
+        // Nobody can tell whether the medium got what no sync has saved: the host may have written
+        // the data, and not the file's length.
+        if (const uint64_t written = file->numWrites;
+            old >= 0 && file->numSynced.exchange(written) != written) {
             Warning("QEVAIOMGR: \"%s\" has come back without the last writes.\n",
                     file->path.c_str());
             file->hasLostWrites = true;
@@ -452,7 +449,14 @@ AIOMgrError TransferNow(Request* request) {
     return error;
 }
 
+void NoteWrite(const Request& request, AIOMgrError error) {
+    if (request.io.write && AIOMgr_IsSuccess(error)) {
+        request.file.numWrites++;
+    }
+}
+
 void Finish(Request* request, uint64_t bytes, AIOMgrError error) {
+    NoteWrite(*request, error);
     const AIORequest io = request->io;
     request->~Request();
     BlockPool_Free(request);
@@ -515,7 +519,9 @@ AIOMgrError Queue(AIOHandle* handle, const AIORequest& io) {
     File& file = *static_cast<File*>(handle);
     if (io.done == nullptr) {
         Request request = {file, KeptRequest(io)};
-        return TransferNow(&request);
+        const AIOMgrError error = TransferNow(&request);
+        NoteWrite(request, error);
+        return error;
     }
     Submit(new (BlockPool_Alloc(&requests)) Request{file, KeptRequest(io)});
     return AIOMGR_PENDING;
@@ -614,6 +620,16 @@ uint64_t CountFailedSyncs(AIOHandle* handle) {
            AIOMgr_CountFailedSyncs(file.underlying->get());
 }
 
+AIOMgrError SyncAndNote(AIOHandle* handle) {
+    File* const file = static_cast<File*>(handle);
+    const uint64_t written = file->numWrites;
+    const AIOMgrError error = Sync(handle);
+    if (error == AIOMGR_SUCCESS && file->numSynced < written) {
+        file->numSynced = written;
+    }
+    return error;
+}
+
 AIOMgrError GetFD(AIOHandle* handle, int* fd) {
     *fd = Forward<AIOMgr_GetFD>(handle);
     return *fd < 0 ? AIOMGR_UNSUPPORTED : AIOMGR_SUCCESS;
@@ -656,7 +672,7 @@ const AIOMgrInterface gQevSimpleAIOMgr = {
     .wait = Wait,
     .getSize = Forward<AIOMgr_GetSize, uint64_t*>,
     .truncate = Forward<AIOMgr_Truncate, uint64_t>,
-    .sync = Sync,
+    .sync = SyncAndNote,
     .startSync = StartSync,
     .countFailedSyncs = CountFailedSyncs,
     .isAsync = Forward<AIOMgr_IsAsync>,

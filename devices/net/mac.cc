@@ -20,6 +20,7 @@
 #include "lib/vprobe/fire.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/led.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "vmcore/memory/physMemHandle.h"
 
@@ -247,7 +248,7 @@ void MAC_Exit(MACAdapter* adapter) {
     if (MAC_IsConnected(adapter)) {
         MAC_Disconnect(adapter, MACDisconnectMode::Quiet);
     }
-    if (Checkpoint_IsSuspendResumeActive()) {
+    if (PowerCycle_IsResuming()) {
         leftStates[adapter->index] = std::move(adapter->backendState);
     }
     Hooks(adapter, MACDirection::Transmit).reset();

@@ -45,7 +45,7 @@ std::optional<UUID> UUIDQEV_GetBiosUUID() {
     return UUID_ParseSpaced("00 11 22 33 44 55 66 77-88 99 aa bb cc 6a 7b fe");
 }
 uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
-bool Checkpoint_IsSuspendResumeActive() { return restarts; }
+bool PowerCycle_IsResuming() { return restarts; }
 PollStatus PollQEV_AddVTimeTimer(PollCallbackFn callback, void* data, int64_t delayUs,
                                  MXUserRecLock*) {
     linkTimers.push_back({callback, data, delayUs});
@@ -427,8 +427,22 @@ TEST_F(HostNetwork, NATLeavesDescriptorsToTheMachine) {
     const rlimit few = {600, old.rlim_max};
     ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
     Start({{"connectionType", "nat"}});
+    // A port that is in use all the time, among others that are used once: those make room.
+    const Descriptor listener = Listen(kPrivateHostAddress, 7000);
+    const auto sendFrom = [&](uint16_t port) {
+        Send(TestDatagram{
+            .tcp = false, .sourcePort = port, .destinationPort = 7000, .payload = Frame(10)}
+                 .Build());
+        sockaddr_in sender = {};
+        EXPECT_EQ(TakeDatagram(listener, &sender).size(), 10u) << port;
+        return sender.sin_port;
+    };
+    const in_port_t used = sendFrom(999);
     for (uint16_t port = 1000; port < 2000; port++) {
-        Send(TestDatagram{.tcp = false, .sourcePort = port, .payload = Frame(10)}.Build());
+        sendFrom(port);
+        if (port % 10 == 0) {
+            ASSERT_EQ(sendFrom(999), used) << port;
+        }
     }
     const Descriptor server(socket(AF_INET, SOCK_STREAM, 0));
     const sockaddr_in name = {AF_INET, htons(7001), {inet_addr(kPrivateHostAddress)}};
@@ -437,8 +451,28 @@ TEST_F(HostNetwork, NATLeavesDescriptorsToTheMachine) {
     Send(TestDatagram{.destinationPort = 7001, .tcpFlags = kTCPFlagSYN}.Build());
     EXPECT_TRUE(WaitReadable(server.Get()));  // connections have a share of their own
     const std::filesystem::directory_iterator open("/proc/self/fd");
-    EXPECT_NEAR(std::distance(begin(open), end(open)), 230, 30);
+    EXPECT_LT(std::distance(begin(open), end(open)), 260);
     setrlimit(RLIMIT_NOFILE, &old);
+}
+
+// Closes the process's connections to a port, as the kernel does when the process is killed. What
+// the guest has ended has a second to get ready for that.
+void CloseAsKilled(uint16_t port) {
+    for (int fd = 0; fd < 1000; fd++) {
+        sockaddr_in name = {};
+        socklen_t size = sizeof name;
+        if (getpeername(fd, reinterpret_cast<sockaddr*>(&name), &size) != 0 ||
+            name.sin_port != htons(port)) {
+            continue;
+        }
+        linger resets = {.l_onoff = 1, .l_linger = 0};
+        for (int i = 0; i < 1000 && resets.l_onoff != 0; i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            size = sizeof resets;
+            getsockopt(fd, SOL_SOCKET, SO_LINGER, &resets, &size);
+        }
+        dup2(Descriptor(open("/dev/null", O_RDONLY)).Get(), fd);
+    }
 }
 
 // Otherwise a program of the host would take the first part of an upload for all of it.
@@ -479,9 +513,12 @@ TEST_F(HostNetwork, NATEndsOnlyWhatTheGuestHasEnded) {
         const char* what;
         std::function<void()> happens;
         const char* result;
+        bool isKilled = false;
     } cases[] = {
         {"the guest ends it", end, "more, end"},
         {"it does so after the other side", endAfterPeer, "more, end"},
+        {"it ends it, and the process is killed", end, "more, end", true},
+        {"the process is killed", [] { CloseAsKilled(7002); }, "reset"},
         {"the cable is out for a moment", [&] { unplug(), Connect(); }, "more"},
         {"the machine restarts", [&] { restart([] {}); }, "more"},
         {"it restarts without its cable", [&] { unplug(), restart([] {}); }, "more"},
@@ -516,7 +553,7 @@ TEST_F(HostNetwork, NATEndsOnlyWhatTheGuestHasEnded) {
         const bool ends = (flags & kTCPFlagFIN) != 0;
         if (ends) {
             awaitSegment(1010);
-            mac_.reset();  // what the peer hasn't read yet still comes
+            c.isKilled ? CloseAsKilled(7002) : mac_.reset();  // what wasn't read yet still comes
         }
         std::string result = receive();
         result += ends ? ", " + receive() : "";

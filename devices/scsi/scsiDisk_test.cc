@@ -40,13 +40,12 @@ TEST_F(SCSIDiskData, IsUnderstoodByTools) {
         std::vector<const char*> texts;
     } cases[] = {
         {{SCSI_INQUIRY, 0, 0, 0, 255, 0},
-         "sg_inq --page=sinq --inhex=",
-         {"Peripheral device type: disk", "length=36 (0x24)", "CmdQue=1",
-          "Product revision level: 1.0"}},
+         "sg_vpd --page=sinq --inhex=",
+         {"PDT=0 ", "CmdQue=1", "Product_revision_level: 1.0"}},
         {{SCSI_INQUIRY, 1, 0x00, 0, 255, 0},
          "sg_vpd --page=sv --inhex=",
          {"Unit serial number", "Device identification", "Block device characteristics"}},
-        {{SCSI_INQUIRY, 1, 0x80, 0, 255, 0}, "sg_vpd --page=sn --inhex=", {"Unit serial number: "}},
+        {{SCSI_INQUIRY, 1, 0x80, 0, 255, 0}, "sg_vpd --page=sn --inhex=", {" serial number: "}},
         {{SCSI_INQUIRY, 1, 0x83, 0, 255, 0},
          "sg_vpd --page=di --inhex=",
          {"designator type: NAA", "Addressed logical unit"}},

@@ -23,6 +23,7 @@
 #include "vmcore/intr/intr.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 
@@ -114,6 +115,18 @@ void PlacePorts() {
         GUEST_LOG("SVGA: %segistering IOSpace at %#x\n", "R", pci->ports.Base());
     }
     PlaceLegacyPort(pci->ports.Base() != 0);
+}
+
+// Amid the VGA's ports, of which they take the place.
+void RegisterBIOSPorts() {
+    for (const SVGAPort port : {SVGA_PORT_INDEX, SVGA_PORT_VALUE}) {
+        IOSpace_RegisterPortSCB({.port = static_cast<uint16_t>(kSVGABIOSPorts + port),
+                                 .name = "SVGA BIOS",
+                                 .owner = kIOSpacePlatform,
+                                 .flags = IOSPACE_NO_VM_LOCK,
+                                 .lock = svgaUser.lock},
+                                SCB_GetHandle("SVGAIoSpaceHandler"), svgaUser.shared);
+    }
 }
 
 void PlaceMemory() {
@@ -239,6 +252,7 @@ void SVGAPci_Create() {
         pci->frameBufferSize = kOldFrameBuffer;  // until the saved size is read
     }
     BuildConfigSpace();
+    RegisterBIOSPorts();
     pci->function =
         PCI_RegisterFunctionAtSlot(PCI_GetRootBus(), kDevice, SVGAPci_ConfigAccess, nullptr,
                                    svgaUser.device, PCIHandle::Dynamic(&svgaUser.requester));

@@ -136,6 +136,10 @@ enum SVGAPort : uint16_t {
     SVGA_PORT_IRQ_STATUS = 8,  // written ones clear bits
     SVGA_PORTS = 16,
 };
+// INDEX and VALUE are at fixed ports, too, for the VGA BIOS (firmware/vga/vbe.cc): X servers that
+// run it have no others than those below 0x400. The VGA has no registers there.
+inline constexpr uint16_t kSVGABIOSPorts = 0x3D0;
+static_assert(kSVGABIOSPorts % SVGA_PORTS == SVGA_PORT_INDEX);
 
 enum SVGAEnable : uint32_t {
     SVGA_ENABLE_ON = 0x1,    // else the adapter is a VGA

@@ -37,16 +37,19 @@ constexpr uint8_t kDone = 0x12;  // some functions answer their own number
 
 // The machine's BIOS shows text on COM1, and goes on to do so for as long as it is in charge. Not
 // when a system runs these services in virtual-8086 mode, or emulates them: the port is its own
-// then. Such a system has taken the timer's interrupt, or at least protected mode.
-bool IsBIOSInCharge() {
+// then. Such a system has taken the timer's interrupt, or lets its programs use ports, as the
+// caller's flags tell, or is at least in protected mode. Emulators don't know the instruction that
+// tells the last.
+bool IsBIOSInCharge(const Frame& frame) {
     constexpr uint16_t kInterruptMask = 0x21;
     constexpr uint8_t kTimer = 0x1;
+    constexpr uint16_t kProgramsUsePorts = 0x3000;
     constexpr uint16_t kProtectedMode = 0x1;
-    if ((In8(kInterruptMask) & kTimer) != 0) {
+    if ((frame.flags & kProgramsUsePorts) != 0 || (In8(kInterruptMask) & kTimer) != 0) {
         return false;
     }
     uint16_t status;
-    asm("smsw %w0" : "=r"(status));
+    asm volatile("smsw %w0" : "=r"(status));
     return (status & kProtectedMode) == 0;
 }
 
@@ -73,7 +76,7 @@ bool WritesText(const Frame& frame) {
 // The old service moves the same cursor, so it is put back for the new one.
 void ShowOnSerialPort(const Frame& frame) {
     if (!WritesText(frame) || (frame.a.h != SET_MODE && ReadData(BDA_MODE) > 3) ||
-        !IsBIOSInCharge()) {
+        !IsBIOSInCharge(frame)) {
         return;
     }
     const uint16_t cursor = ReadData<uint16_t>(BDA_CURSORS);

@@ -8,11 +8,10 @@ namespace {
 
 // ---- The adapter -------------------------------------------------------------------------------
 
-constexpr uint32_t kAdapter = 0x80000000 | 15 << 11;  // device 15 of bus 0
-constexpr uint16_t kConfigAddressPort = 0xCF8;
-constexpr uint16_t kConfigDataPort = 0xCFC;
-constexpr uint8_t kPortsBar = 0x10;
-constexpr uint8_t kFrameBufferBar = 0x14;
+// The registers' number and value. They are at the adapter's own ports, too, but a system that runs
+// these services for a program may let it have none but those below 0x400.
+constexpr uint16_t kIndexPort = 0x3D0;
+constexpr uint16_t kValuePort = 0x3D1;
 
 enum AdapterRegister : uint32_t {
     ADAPTER_ENABLE = 1,
@@ -22,6 +21,7 @@ enum AdapterRegister : uint32_t {
     ADAPTER_MAX_HEIGHT = 5,
     ADAPTER_BITS_PER_PIXEL = 7,
     ADAPTER_BYTES_PER_LINE = 12,
+    ADAPTER_FRAME_BUFFER = 13,  // its address
     ADAPTER_VRAM_SIZE = 15,
     ADAPTER_PALETTE = 1024,  // a byte each: red, green and blue of the first colour, and so on
     ADAPTER_BIOS_STATE = 1024 + 3 * 256 + 62,
@@ -43,40 +43,20 @@ enum AdapterEvent : uint32_t {
 enum LogLevel : uint8_t { LOG_MODES = 1, LOG_CALLS = 2 };
 enum BIOSState : uint32_t { STATE_8_BIT_COLORS = 0x1 };
 
-// Systems may move the adapter, so it is looked up each time.
-uint32_t ReadConfig(uint8_t offset) {
-    const uint32_t address = In32(kConfigAddressPort);
-    Out32(kConfigAddressPort, kAdapter | offset);
-    const uint32_t value = In32(kConfigDataPort);
-    Out32(kConfigAddressPort, address);
-    return value;
+uint32_t ReadAdapter(uint32_t which) {
+    Out32(kIndexPort, which);
+    return In32(kValuePort);
+}
+void WriteAdapter(uint32_t which, uint32_t value) {
+    Out32(kIndexPort, which);
+    Out32(kValuePort, value);
 }
 
-class Adapter {
-  public:
-    Adapter() {
-        const uint32_t bar = ReadConfig(kPortsBar);
-        constexpr uint32_t kIsPorts = 1, kNone = UINT32_MAX;
-        port_ = bar == kNone || (bar & kIsPorts) == 0 ? 0 : bar & 0xFFF0;
-    }
-    bool HasVBE() const {
-        constexpr uint32_t kNoRegisters = UINT32_MAX;  // it is no more than a VGA
-        const uint32_t settings = port_ != 0 ? Get(ADAPTER_BIOS) : kNoRegisters;
-        return settings != kNoRegisters && (settings & ADAPTER_HAS_VBE) != 0;
-    }
-
-    uint32_t Get(uint32_t which) const {
-        Out32(port_, which);
-        return In32(port_ + 1);
-    }
-    void Set(uint32_t which, uint32_t value) const {
-        Out32(port_, which);
-        Out32(port_ + 1, value);
-    }
-
-  private:
-    uint16_t port_;
-};
+bool HasVBE() {
+    constexpr uint32_t kNoRegisters = UINT32_MAX;  // it is no more than a VGA
+    const uint32_t settings = ReadAdapter(ADAPTER_BIOS);
+    return settings != kNoRegisters && (settings & ADAPTER_HAS_VBE) != 0;
+}
 
 // ---- Modes -------------------------------------------------------------------------------------
 
@@ -127,34 +107,34 @@ Mode GetMode(uint16_t index) {
 // A wide screen has more than 4 pixels in a line for each 3 lines.
 bool IsWide(const Mode& mode) { return mode.width * 3 > mode.height * 4 + 4; }
 
-bool IsAvailable(const Adapter& adapter, const Mode& mode) {
-    return mode.width <= adapter.Get(ADAPTER_MAX_WIDTH) &&
-           mode.height <= adapter.Get(ADAPTER_MAX_HEIGHT) &&
-           mode.Bytes() <= adapter.Get(ADAPTER_VRAM_SIZE) &&
-           (!IsWide(mode) || (adapter.Get(ADAPTER_BIOS) & ADAPTER_WIDE_MODES) != 0);
+bool IsAvailable(const Mode& mode) {
+    return mode.width <= ReadAdapter(ADAPTER_MAX_WIDTH) &&
+           mode.height <= ReadAdapter(ADAPTER_MAX_HEIGHT) &&
+           mode.Bytes() <= ReadAdapter(ADAPTER_VRAM_SIZE) &&
+           (!IsWide(mode) || (ReadAdapter(ADAPTER_BIOS) & ADAPTER_WIDE_MODES) != 0);
 }
 
 // False when the adapter doesn't have that mode.
-bool FindMode(const Adapter& adapter, uint16_t number, Mode* mode) {
+bool FindMode(uint16_t number, Mode* mode) {
     for (uint16_t i = 0; i < kModes; i++) {
         *mode = GetMode(i);
         if (mode->number == number) {
-            return IsAvailable(adapter, *mode);
+            return IsAvailable(*mode);
         }
     }
     return false;
 }
 
 // Of the picture that the adapter shows; false when it shows none that this BIOS has set.
-bool FindCurrentMode(const Adapter& adapter, Mode* mode) {
-    if ((adapter.Get(ADAPTER_ENABLE) & 1) == 0) {
+bool FindCurrentMode(Mode* mode) {
+    if ((ReadAdapter(ADAPTER_ENABLE) & 1) == 0) {
         return false;
     }
     for (uint16_t i = 0; i < kModes; i++) {
         *mode = GetMode(i);
-        if (mode->width == adapter.Get(ADAPTER_WIDTH) &&
-            mode->height == adapter.Get(ADAPTER_HEIGHT) &&
-            mode->bits == adapter.Get(ADAPTER_BITS_PER_PIXEL)) {
+        if (mode->width == ReadAdapter(ADAPTER_WIDTH) &&
+            mode->height == ReadAdapter(ADAPTER_HEIGHT) &&
+            mode->bits == ReadAdapter(ADAPTER_BITS_PER_PIXEL)) {
             return true;
         }
     }
@@ -180,7 +160,7 @@ void WriteRomPointer(FarPointer to, const void* constant) {
     Write(to + 2, pointer.segment);
 }
 
-uint16_t GetInformation(const Adapter& adapter, const Frame& frame) {
+uint16_t GetInformation(const Frame& frame) {
     constexpr uint32_t kVESA = 0x41534556, kVBE2 = 0x32454256;
     constexpr uint16_t kVersion = 0x0300, kReleased = 0x0100;
     constexpr uint32_t kDACHas8Bits = 0x1;
@@ -195,7 +175,7 @@ uint16_t GetInformation(const Adapter& adapter, const Frame& frame) {
     Write(to + 0x0A, kDACHas8Bits);
     Write<uint16_t>(to + 0x0E, to.offset + kModeList);
     Write(to + 0x10, to.segment);
-    Write<uint16_t>(to + 0x12, adapter.Get(ADAPTER_VRAM_SIZE) / kMemoryUnit);
+    Write<uint16_t>(to + 0x12, ReadAdapter(ADAPTER_VRAM_SIZE) / kMemoryUnit);
     if (isVBE2) {
         Write(to + 0x14, kReleased);
         WriteRomPointer(to + 0x16, kMaker);  // vendor
@@ -204,7 +184,7 @@ uint16_t GetInformation(const Adapter& adapter, const Frame& frame) {
     }
     FarPointer next = to + kModeList;
     for (uint16_t i = 0; i < kModes; i++) {
-        if (const Mode mode = GetMode(i); IsAvailable(adapter, mode)) {
+        if (const Mode mode = GetMode(i); IsAvailable(mode)) {
             Write(next, mode.number);
             next = next + 2;
         }
@@ -219,7 +199,7 @@ struct ColorFields {  // size and position of each
 ROM_CONSTANT ColorFields kColorFields[] = {
     {}, {{5, 11}, {6, 5}, {5, 0}, {}}, {{8, 16}, {8, 8}, {8, 0}, {8, 24}}};
 
-uint16_t GetModeInformation(const Adapter& adapter, const Frame& frame) {
+uint16_t GetModeInformation(const Frame& frame) {
     // Supported, with more information, colours and graphics; no VGA registers, no window; linear.
     constexpr uint16_t kAttributes = 0x00FB;
     constexpr uint8_t kPacked = 4, kDirect = 6;
@@ -227,7 +207,7 @@ uint16_t GetModeInformation(const Adapter& adapter, const Frame& frame) {
     constexpr uint16_t kBytes = 0x100;
     const FarPointer to = {frame.di.x, frame.es};
     Mode mode;
-    if (!FindMode(adapter, frame.c.x & kNumberMask, &mode)) {
+    if (!FindMode(frame.c.x & kNumberMask, &mode)) {
         return kFailed;
     }
     const ColorFields fields = Rom(kColorFields[mode.bits / 16]);
@@ -244,7 +224,7 @@ uint16_t GetModeInformation(const Adapter& adapter, const Frame& frame) {
     Write(to + 0x1B, mode.bits == 8 ? kPacked : kDirect);
     Write<uint8_t>(to + 0x1E, 1);  // reserved
     Copy(to + 0x1F, StackPointer(&fields), sizeof fields);
-    Write(to + 0x28, ReadConfig(kFrameBufferBar) & ~0xFu);
+    Write(to + 0x28, ReadAdapter(ADAPTER_FRAME_BUFFER));
     Write(to + 0x32, mode.Pitch());
     Copy(to + 0x36, StackPointer(&fields), sizeof fields);
     Write(to + 0x3E, kMaxPixelClock);
@@ -256,17 +236,15 @@ uint16_t GetModeInformation(const Adapter& adapter, const Frame& frame) {
 constexpr uint8_t kUsualWidth = 6;
 constexpr uint8_t kFullWidth = 8;
 
-void SetColorWidth(const Adapter& adapter, uint8_t width) {
-    adapter.Set(ADAPTER_BIOS_STATE, width == kFullWidth ? STATE_8_BIT_COLORS : uint32_t{0});
-    adapter.Set(ADAPTER_BIOS, ADAPTER_DAC_WIDTH | width);
+void SetColorWidth(uint8_t width) {
+    WriteAdapter(ADAPTER_BIOS_STATE, width == kFullWidth ? STATE_8_BIT_COLORS : uint32_t{0});
+    WriteAdapter(ADAPTER_BIOS, ADAPTER_DAC_WIDTH | width);
 }
-bool Has8BitColors(const Adapter& adapter) {
-    return (adapter.Get(ADAPTER_BIOS_STATE) & STATE_8_BIT_COLORS) != 0;
-}
+bool Has8BitColors() { return (ReadAdapter(ADAPTER_BIOS_STATE) & STATE_8_BIT_COLORS) != 0; }
 
 // ---- Setting modes -----------------------------------------------------------------------------
 
-uint16_t SetVBEMode(const Adapter& adapter, const Frame& frame) {
+uint16_t SetVBEMode(const Frame& frame) {
     constexpr uint16_t kLastVGAMode = 0xFF;
     const uint16_t number = frame.b.x & kNumberMask;
     if (number <= kLastVGAMode) {
@@ -274,38 +252,38 @@ uint16_t SetVBEMode(const Adapter& adapter, const Frame& frame) {
                                                                                      : kFailed;
     }
     Mode mode;
-    if (!FindMode(adapter, number, &mode)) {
+    if (!FindMode(number, &mode)) {
         return kFailed;
     }
     LeaveVBEMode();  // and with it what a driver has arranged
-    adapter.Set(ADAPTER_WIDTH, mode.width);
-    adapter.Set(ADAPTER_HEIGHT, mode.height);
-    adapter.Set(ADAPTER_BITS_PER_PIXEL, mode.bits);
-    SetColorWidth(adapter, kUsualWidth);
+    WriteAdapter(ADAPTER_WIDTH, mode.width);
+    WriteAdapter(ADAPTER_HEIGHT, mode.height);
+    WriteAdapter(ADAPTER_BITS_PER_PIXEL, mode.bits);
+    SetColorWidth(kUsualWidth);
     if ((frame.b.x & kKeepMemory) == 0) {
-        adapter.Set(ADAPTER_BIOS, ADAPTER_CLEAR);
+        WriteAdapter(ADAPTER_BIOS, ADAPTER_CLEAR);
     }
-    adapter.Set(ADAPTER_ENABLE, 1);
+    WriteAdapter(ADAPTER_ENABLE, 1);
     if (mode.bits == 8) {
         LoadColors(VIDEO_COLORS_256);
     }
     return kDone;
 }
 
-uint16_t GetCurrentMode(const Adapter& adapter, Frame* frame) {
+uint16_t GetCurrentMode(Frame* frame) {
     Mode mode;
-    frame->b.x = FindCurrentMode(adapter, &mode) ? mode.number | kLinear : ReadData(BDA_MODE);
+    frame->b.x = FindCurrentMode(&mode) ? mode.number | kLinear : ReadData(BDA_MODE);
     return kDone;
 }
 
 // A line has the length that the mode gives it.
-uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
+uint16_t ServeLineLength(Frame* frame) {
     enum : uint8_t { SET_PIXELS = 0, SET_BYTES = 2 };
     Mode mode;
-    if (!FindCurrentMode(adapter, &mode)) {
+    if (!FindCurrentMode(&mode)) {
         return kNotInThisMode;
     }
-    const uint16_t pitch = adapter.Get(ADAPTER_BYTES_PER_LINE);
+    const uint16_t pitch = ReadAdapter(ADAPTER_BYTES_PER_LINE);
     const uint16_t pixels = pitch / (mode.bits / 8);
     if ((frame->b.l == SET_PIXELS && frame->c.x > pixels) ||
         (frame->b.l == SET_BYTES && frame->c.x > pitch)) {
@@ -313,7 +291,7 @@ uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
     }
     frame->b.x = pitch;
     frame->c.x = pixels;
-    frame->d.x = Min<uint32_t>(adapter.Get(ADAPTER_VRAM_SIZE) / pitch, UINT16_MAX);
+    frame->d.x = Min<uint32_t>(ReadAdapter(ADAPTER_VRAM_SIZE) / pitch, UINT16_MAX);
     return kDone;
 }
 
@@ -331,24 +309,24 @@ uint16_t ServeDisplayStart(Frame* frame) {
 
 // ---- Colours -----------------------------------------------------------------------------------
 
-uint16_t ServeColorWidth(const Adapter& adapter, Frame* frame) {
+uint16_t ServeColorWidth(Frame* frame) {
     constexpr uint8_t kSet = 0;
     Mode mode;
-    if (!FindCurrentMode(adapter, &mode) || mode.bits != 8) {
+    if (!FindCurrentMode(&mode) || mode.bits != 8) {
         return kNotInThisMode;
     }
     if (frame->b.l == kSet) {
-        SetColorWidth(adapter, frame->b.h >= kFullWidth ? kFullWidth : kUsualWidth);
+        SetColorWidth(frame->b.h >= kFullWidth ? kFullWidth : kUsualWidth);
     }
-    frame->b.h = Has8BitColors(adapter) ? kFullWidth : kUsualWidth;
+    frame->b.h = Has8BitColors() ? kFullWidth : kUsualWidth;
     return kDone;
 }
 
 // Entries are blue, green, red and a byte without meaning; the adapter has 8 bits of each.
-uint16_t ServeColors(const Adapter& adapter, const Frame& frame) {
+uint16_t ServeColors(const Frame& frame) {
     enum : uint8_t { SET = 0x00, GET = 0x01, SET_IN_RETRACE = 0x80 };
     constexpr uint32_t kColors = 256;
-    const bool has8Bits = Has8BitColors(adapter);
+    const bool has8Bits = Has8BitColors();
     if ((frame.b.l != SET && frame.b.l != GET && frame.b.l != SET_IN_RETRACE) ||
         uint32_t{frame.d.x} + frame.c.x > kColors) {
         return kFailed;
@@ -359,11 +337,11 @@ uint16_t ServeColors(const Adapter& adapter, const Frame& frame) {
         for (uint8_t component = 0; component < 3; component++, which++) {
             const FarPointer byte = entry + (2 - component);
             if (frame.b.l == GET) {
-                const uint8_t value = adapter.Get(which);
+                const uint8_t value = ReadAdapter(which);
                 Write<uint8_t>(byte, has8Bits ? value : value >> 2);
             } else {
                 const uint8_t value = Read<uint8_t>(byte);
-                adapter.Set(which, has8Bits ? value : (value << 2 & 0xFF) | (value >> 4 & 3));
+                WriteAdapter(which, has8Bits ? value : (value << 2 & 0xFF) | (value >> 4 & 3));
             }
         }
     }
@@ -376,7 +354,9 @@ struct EDID {
     uint8_t bytes[128];
 };
 
-// A display that prefers 1024 x 768 at 60 Hz.
+// A display that prefers 1024 x 768 at 60 Hz. X servers that use this BIOS would rather start with
+// the largest size whose timing they don't know without this: 1920 x 1080, for example, mustn't be
+// here.
 ROM_CONSTANT EDID kEDID = [] {
     constexpr uint8_t kStart[] = {
         0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00,  // EDID
@@ -385,7 +365,7 @@ ROM_CONSTANT EDID kEDID = [] {
         0x08, 0x00, 0x00, 0x78, 0x0A,  // analogue, of no size, gamma 2.2, RGB, preferred timing
         0xEE, 0x91, 0xA3, 0x54, 0x4C, 0x99, 0x26, 0x0F, 0x50, 0x54,  // the colours of sRGB
         0x21, 0x08, 0x00,  // 640 x 480, 800 x 600 and 1024 x 768 at 60 Hz
-        0x81, 0x80, 0xA9, 0x40, 0xD1, 0x00, 0x01, 0x01,  // 1280 x 1024, 1600 x 1200, 1920 x 1080
+        0x81, 0x80, 0xA9, 0x40, 0xD1, 0x00, 0x01, 0x01,  // 1280 x 1024, 1600 x 1200, 1920 x 1200
         0x01, 0x01, 0x01, 0x01, 0x01, 0x01, 0x01, 0x01,
         // 65 MHz; 1024 + 320 pixels, 768 + 38 lines; synchronisation 24 + 136 and 3 + 6
         0x64, 0x19, 0x00, 0x40, 0x41, 0x00, 0x26, 0x30, 0x18, 0x88, 0x36, 0x00, 0x00, 0x00, 0x00,
@@ -419,28 +399,26 @@ uint16_t ServeEDID(Frame* frame) {
     return kDone;
 }
 
-void LogCall(const Adapter& adapter, const Frame& frame) {
-    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.a.x);
-    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.b.x);
-    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.c.x);
-    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.d.x);
-    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.es);
-    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.di.x);
+void LogCall(const Frame& frame) {
+    WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.a.x);
+    WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.b.x);
+    WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.c.x);
+    WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.d.x);
+    WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.es);
+    WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.di.x);
 }
 
 }  // namespace
 
 void LogUnknownCall(const Frame& frame) {
-    const Adapter adapter;
-    if (adapter.HasVBE() && (adapter.Get(ADAPTER_BIOS) & ADAPTER_LOG_LEVEL) != 0) {
-        adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_UNKNOWN | frame.a.x);
+    if (HasVBE() && (ReadAdapter(ADAPTER_BIOS) & ADAPTER_LOG_LEVEL) != 0) {
+        WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_UNKNOWN | frame.a.x);
     }
 }
 
 void LeaveVBEMode() {
-    const Adapter adapter;
-    if (adapter.HasVBE() && adapter.Get(ADAPTER_ENABLE) != 0) {
-        adapter.Set(ADAPTER_ENABLE, 0);
+    if (HasVBE() && ReadAdapter(ADAPTER_ENABLE) != 0) {
+        WriteAdapter(ADAPTER_ENABLE, 0);
     }
 }
 
@@ -456,47 +434,46 @@ void ServeVBE(Frame* frame) {
         COLORS = 0x09,
         DISPLAY_DATA = 0x15,
     };
-    const Adapter adapter;
-    if (!adapter.HasVBE()) {
+    if (!HasVBE()) {
         return;  // as a BIOS without the extension
     }
-    const uint8_t logLevel = adapter.Get(ADAPTER_BIOS) & ADAPTER_LOG_LEVEL;
+    const uint8_t logLevel = ReadAdapter(ADAPTER_BIOS) & ADAPTER_LOG_LEVEL;
     const bool logs = logLevel >= (frame->a.l == SET_MODE ? LOG_MODES : LOG_CALLS);
     if (logs) {
-        LogCall(adapter, *frame);
+        LogCall(*frame);
     }
     uint16_t result = kFailed;
     switch (frame->a.l) {
         case GET_INFORMATION:
-            result = GetInformation(adapter, *frame);
+            result = GetInformation(*frame);
             break;
         case GET_MODE_INFORMATION:
-            result = GetModeInformation(adapter, *frame);
+            result = GetModeInformation(*frame);
             break;
         case SET_MODE:
-            result = SetVBEMode(adapter, *frame);
+            result = SetVBEMode(*frame);
             break;
         case GET_MODE:
-            result = GetCurrentMode(adapter, frame);
+            result = GetCurrentMode(frame);
             break;
         case LINE_LENGTH:
-            result = ServeLineLength(adapter, frame);
+            result = ServeLineLength(frame);
             break;
         case DISPLAY_START:
             result = ServeDisplayStart(frame);
             break;
         case COLOR_WIDTH:
-            result = ServeColorWidth(adapter, frame);
+            result = ServeColorWidth(frame);
             break;
         case COLORS:
-            result = ServeColors(adapter, *frame);
+            result = ServeColors(*frame);
             break;
         case DISPLAY_DATA:
             result = ServeEDID(frame);
             break;
     }
     if (logs) {
-        adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_RESULT | result);
+        WriteAdapter(ADAPTER_BIOS, ADAPTER_LOG_RESULT | result);
     }
     frame->a.x = result;
 }

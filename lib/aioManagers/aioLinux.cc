@@ -602,7 +602,10 @@ bool LoadLibrary() {
     if (library.handle != nullptr) {
         return true;
     }
-    void* const handle = dlopen("libaio.so.1", RTLD_LAZY);
+    void* handle = dlopen("libaio.so.1", RTLD_LAZY);
+    if (handle == nullptr) {
+        handle = dlopen("libaio.so.1t64", RTLD_LAZY);  // the name since Debian 13
+    }
     if (handle == nullptr) {
         Log("Couldn't init aioLinux: failed to dlopen libaio: %s\n", dlerror());
         return false;

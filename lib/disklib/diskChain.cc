@@ -122,6 +122,20 @@ void DiskChainParentIO(const DiskRoute& route, DiskExtent* extent, const IOVecto
     }
 }
 
+// DiskRoute::findData.
+void FindData(const DiskRoute& route, DiskExtent* extent, const IOVector& piece,
+              DiskLibIOCounter* counter, DiskPieceSource source) {
+    auto* const hasData = static_cast<bool*>(route.hook);
+    const auto* link = static_cast<const DiskLink*>(route.link);
+    if (source == DiskPieceSource::Parent && !link->IsRoot() && link->parent != nullptr) {
+        DiskLinkRWv(link->parent, route, InLinkSectors(*extent, piece), counter);
+        return;
+    }
+    *hasData |=
+        source == DiskPieceSource::Extent || (source == DiskPieceSource::Parent && !link->IsRoot());
+    DiskLibIOCounter_Done(counter, piece.numBytes, DISKLIB_SUCCESS);
+}
+
 void NotePiece(const DiskRoute& route, DiskExtent* extent, const IOVector& piece,
                DiskLibIOCounter* counter, DiskPieceSource source) {
     auto* map = static_cast<DiskChainMap*>(route.hook);
@@ -232,7 +246,11 @@ DiskLinkRange DiskChainRange(const DiskChain& chain, uint32_t offset, uint32_t c
 void DiskChainRWv(DiskLink* link, const IOVector& request, DiskLibIOCounter* counter,
                   uint32_t flags) {
     const DiskChainLockScope scope(link->lock);
-    DiskLinkRWv(link, {.forward = DiskChainParentIO, .flags = flags}, request, counter);
+    DiskLinkRWv(link,
+                {.forward = DiskChainParentIO,
+                 .flags = flags,
+                 .findData = (flags & ROUTE_HIDDEN) != 0 ? nullptr : FindData},
+                request, counter);
 }
 
 void DiskChainMapRange(DiskLink* top, DiskChainRun range, DiskChainMap* map,

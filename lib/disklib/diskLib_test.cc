@@ -10,6 +10,7 @@
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/diskSpace.h"
 #include "lib/disklib/testing/testDisks.h"
+#include "lib/file/file.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -158,6 +159,9 @@ TEST_F(DiskLibTest, RefusedCreateChangesNothing) {
     EXPECT_EQ(DiskLib_Create({path, 4096, DiskLibMonolithicFlat{}},
                              {[](void*, uint64_t, uint64_t) { return false; }}),
               DISKLIB_CANCELLED);
+    if (!File_GetBlockDevice(path)) {
+        GTEST_SKIP() << "the free space isn't checked where no mount is known, as in a chroot";
+    }
     diskLibMiscOptions.createSpaceSafetyMargin = INT64_MAX / 2;
     EXPECT_EQ(DiskLib_Create({path, 128}), DISKLIB_NOSPACE);
     EXPECT_EQ(TakeSnapshot(), before);

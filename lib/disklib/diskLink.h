@@ -47,6 +47,7 @@ enum DiskRouteFlags : uint32_t {
     ROUTE_RENEW_CID = 0x1,     // the link's first write gives it new content ids
     ROUTE_NEEDS_PARENT = 0x2,  // zeros must not stand in for a parent that isn't open
     ROUTE_UNCHECKED = 0x4,     // the extents' access rights don't count
+    ROUTE_HIDDEN = 0x8,        // other links hide what is written until it has been synced
 };
 
 // Splits the request over the extents, which hand their pieces to `route`. The outcome, a refusal

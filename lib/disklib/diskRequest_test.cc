@@ -1,4 +1,8 @@
 // Requests and combines with completions, over worker threads that finish in any order.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <numeric>
 #include <random>
@@ -8,6 +12,7 @@
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/disklib/jobs/combine.h"
 #include "lib/disklib/testing/testDisks.h"
+#include "lib/misc/descriptor.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/thread/vthread.h"
 #include "lib/workerLib/workerLib.h"
@@ -227,6 +232,36 @@ TEST_F(AsyncDisk, CombineThatIsDisturbedEndsOnceAndLosesNothing) {
             EXPECT_TRUE(Holds("base.vuvu", image));
         }
     }
+}
+
+// What a sparse file reserves behind its end, so as to lie in few pieces, would stay with each
+// snapshot for good.
+TEST_F(AsyncDisk, RoomBehindTheEndIsGivenBack) {
+    constexpr int64_t kBlock = 4096;
+    diskLibMiscOptions.sparsePreallocMode = "ondemand";
+    Create("disk.vuvu", DiskLibMonolithicSparse{}, 65536);
+    const auto reserved = [this] {
+        struct stat status = {};
+        EXPECT_EQ(stat(Path("disk.vuvu").c_str(), &status), 0);
+        return status.st_blocks * DISKLIB_SECTOR_SIZE - status.st_size;
+    };
+    DiskImage image;
+    TestDisk disk = Open("disk.vuvu");
+    Scribble(disk.get(), &image, 1);
+    if (reserved() <= kBlock) {
+        GTEST_SKIP() << "this file system reserves nothing";
+    }
+    disk.reset();
+    EXPECT_LE(reserved(), kBlock);
+
+    // What a killed process leaves, and a snapshot takes for its own before the guest runs again.
+    constexpr off_t kUncleanMarkAt = 72;
+    const Descriptor file(open(Path("disk.vuvu").c_str(), O_RDWR));
+    ASSERT_EQ(pwrite(file.Get(), "\1", 1, kUncleanMarkAt), 1);
+    ASSERT_EQ(fallocate(file.Get(), FALLOC_FL_KEEP_SIZE, 0, 16 << 20), 0);
+    EXPECT_GT(reserved(), kBlock);
+    Open("disk.vuvu", kReadOnly | OPEN_REPAIR);
+    EXPECT_LE(reserved(), kBlock);
 }
 
 }  // namespace

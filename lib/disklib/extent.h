@@ -71,8 +71,12 @@ struct DiskRoute {
     void* chain = nullptr;
     void* hook = nullptr;
     uint32_t flags = 0;
+    // Takes the place of `forward` in a read without data (IOV_ZERO_MARKER) that asks whether there
+    // is data underneath the extent: `hook` is a bool that it sets then. Null where nothing is.
+    void (*findData)(const DiskRoute& route, DiskExtent* extent, const IOVector& piece,
+                     DiskLibIOCounter* counter, DiskPieceSource source) = nullptr;
 
-    DiskRoute WithoutHook() const { return {forward, link, chain, nullptr, flags}; }
+    DiskRoute WithoutHook() const { return {forward, link, chain, nullptr, flags, findData}; }
 };
 
 // For an extent without a parent: its own data is transferred, and all else reads as zeros.

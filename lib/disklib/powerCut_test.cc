@@ -68,6 +68,66 @@ TEST_P(PowerCut, KeepsWhatWasFlushed) {
     }
 }
 
+// A log's last block is written again with one more record, first of all after a snapshot. Until
+// the next flush a sector may have its old contents or the new ones.
+TEST_F(DiskTest, PowerCutKeepsWhatIsWrittenOver) {
+    constexpr uint32_t kDraws = 10;
+    constexpr uint64_t kGrain = 16;
+    constexpr uint64_t kSectors = 16 * kGrain;
+    diskLibMiscOptions.locking = false;
+    diskLibMiscOptions.redoGrainSize = kGrain;
+    diskLibMiscOptions.sparsePreallocSectors = 0;
+    const struct {
+        const char* name;
+        uint64_t sectors;  // of the block
+        uint8_t behind;    // what fills the rest of the grain
+    } cases[] = {{"before zeros", 8, 0}, {"before data", 8, 3}, {"a whole grain", kGrain, 0}};
+    for (const auto& log : cases) {
+        const std::string parent = log.name;
+        const std::string child = parent + " child";
+        DiskImage image(kSectors * DISKLIB_SECTOR_SIZE, log.behind);
+        const size_t blockBytes = log.sectors * DISKLIB_SECTOR_SIZE;
+        const auto fillBlocks = [&](uint8_t contents) {
+            for (size_t at = 0; at < image.size(); at += kGrain * DISKLIB_SECTOR_SIZE) {
+                std::fill_n(&image[at], blockBytes, contents);
+            }
+        };
+        fillBlocks(1);
+        Create(parent, DiskLibMonolithicSparse{.grainSize = kGrain}, kSectors);
+        ASSERT_EQ(DiskLib_Write(Open(parent).get(), 0, kSectors, image.data()), DISKLIB_SUCCESS);
+        CreateChild(parent, child);
+        fillBlocks(2);
+
+        FileJournal journal(directory_.Path());
+        {
+            const TestDisk disk = Open(child);
+            for (uint64_t sector = 0; sector < kSectors; sector += kGrain) {
+                ASSERT_EQ(DiskLib_Write(disk.get(), sector, log.sectors,
+                                        &image[sector * DISKLIB_SECTOR_SIZE]),
+                          DISKLIB_SUCCESS);
+                if (sector % (2 * kGrain) != 0) {
+                    ASSERT_EQ(DiskLib_Sync(disk.get()), DISKLIB_SUCCESS);
+                }
+            }
+        }
+        for (const size_t cut : journal.Stop()) {
+            for (uint32_t seed = 0; seed < kDraws; seed++) {
+                SCOPED_TRACE(testing::Message()
+                             << log.name << ", cut at " << cut << ", draw " << seed);
+                journal.CutPower(cut, seed);
+                const TestDisk disk = Open(child, kReadOnly | OPEN_REPAIR);
+                ASSERT_NE(disk, nullptr);
+                DiskImage left(image.size());
+                ASSERT_EQ(DiskLib_Read(disk.get(), 0, kSectors, left.data()), DISKLIB_SUCCESS);
+                for (size_t at = 0; at < left.size(); at += DISKLIB_SECTOR_SIZE) {
+                    ASSERT_TRUE(left[at] == image[at] || (image[at] == 2 && left[at] == 1))
+                        << "sector " << at / DISKLIB_SECTOR_SIZE << " has " << int{left[at]};
+                }
+            }
+        }
+    }
+}
+
 // That of an encrypted disk with many parents has several pages, and half of one opens nothing.
 TEST_F(DiskTest, PowerCutLeavesAWholeDescriptor) {
     constexpr uint32_t kDraws = 20;

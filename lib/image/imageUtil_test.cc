@@ -273,10 +273,10 @@ TEST(ImageUtil, AgreesWithOtherPrograms) {
     const ImageInfo image = Picture(37, 21, 32);
     for (const ImageFormat format : {ImageFormat::PNG, ImageFormat::BMP}) {
         ASSERT_TRUE(ImageUtil_WriteImage(image, path, format));
-        EXPECT_EQ(
-            TestShell_Run("identify -format '%m %w %h %[channels] %[pixel:p{3,2}]' " + path).output,
-            format == ImageFormat::PNG ? "PNG 37 21 srgb srgb(21,10,5)"
-                                       : "BMP3 37 21 srgb srgb(21,10,5)");
+        EXPECT_EQ(TestShell_Run("identify -format '%m %w %h %[colorspace] %[pixel:p{3,2}]' " + path)
+                      .output,
+                  format == ImageFormat::PNG ? "PNG 37 21 sRGB srgb(21,10,5)"
+                                             : "BMP3 37 21 sRGB srgb(21,10,5)");
     }
     ASSERT_TRUE(ImageUtil_WritePNGFile(image, path, {}));
     EXPECT_EQ(TestShell_Run("pngcheck " + path).output.substr(0, 3), "OK:");

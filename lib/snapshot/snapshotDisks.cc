@@ -69,7 +69,8 @@ SnapshotError CreateChild(SnapshotSession* session, const SnapshotDisk& disk, Sn
         error = DiskLib_CreateChild(parent.get(), param);
     }
     *child = {disk.node, name};
-    return Snapshot_ErrFromDiskLib(error);
+    return error == DISKLIB_TOOMANYREDO ? SnapshotError{SNAPSHOT_E_MAXSNAPSHOTS}
+                                        : Snapshot_ErrFromDiskLib(error);
 }
 
 }  // namespace

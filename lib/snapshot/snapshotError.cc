@@ -36,7 +36,8 @@ constexpr const char* kMessages[] = {
     "@&!*@*@(msg.snapshot.error-CRYPTO)The virtual machine's keys can't be used",
     "@&!*@*@(msg.snapshot.error-INDEPDISK)An independent disk doesn't allow the operation",
     "@&!*@*@(msg.snapshot.error-NOSPACE)There is not enough space on the file system",
-    "@&!*@*@(msg.snapshot.error-MAXSNAPSHOTS)The virtual machine has too many snapshots",
+    "@&!*@*@(msg.snapshot.error-MAXSNAPSHOTS)The virtual machine has too many snapshots: "
+    "delete some before you take another",
     "@&!*@*@(msg.snapshot.error-MINFREESPACE)The file system would be left without free space",
     "@&!*@*@(msg.snapshot.error-UNKNOWNUID)There is no such snapshot",
     "@&!*@*@(msg.snapshot.error-QUIESCINGERROR)Failed to quiesce the virtual machine",

@@ -56,8 +56,7 @@ bool IsDiskMajor(unsigned number) {
     if (std::ranges::find(kFixed, number) != std::end(kFixed)) {
         return true;
     }
-    const std::unique_ptr<FILE, decltype(&fclose)> devices(Posix_Fopen("/proc/devices", "r"),
-                                                           fclose);
+    const std::unique_ptr<FILE, int (*)(FILE*)> devices(Posix_Fopen("/proc/devices", "r"), fclose);
     bool inBlockDevices = false;
     for (std::string line; devices && Util_ReadLine(devices.get(), &line) == UtilReadLine::Line;) {
         unsigned listed;

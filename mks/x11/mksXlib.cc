@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "lib/lock/userLock.h"
@@ -155,6 +157,15 @@ Display* OpenWithExtensions(const char* name) {
     return display;
 }
 
+// The socket of server 5 is "unix:5", but from version 1.17 on libxcb takes that for the path "5".
+// Every version understands "unix/:5".
+std::string NameForEveryVersion(std::string_view name) {
+    constexpr std::string_view kLocal = "unix:";
+    return name.starts_with(kLocal) && !name.substr(kLocal.size()).starts_with('/')
+               ? "unix/:" + std::string(name.substr(kLocal.size()))
+               : std::string(name);
+}
+
 }  // namespace
 
 bool MKSXlib_Init() {
@@ -185,11 +196,13 @@ Display* MKSXlib_XOpenDisplay(const char* name) {
     if (!MKSXlib_Init()) {
         return nullptr;
     }
+    const char* const given = name != nullptr ? name : getenv("DISPLAY");
+    const std::string opened = NameForEveryVersion(given != nullptr ? given : "");
     const MKSXlibScope lock;
     jmp_buf failed;
     openingFailed = &failed;
     // The library leaks what it has of the display by then.
-    Display* const display = setjmp(failed) == 0 ? OpenWithExtensions(name) : nullptr;
+    Display* const display = setjmp(failed) == 0 ? OpenWithExtensions(opened.c_str()) : nullptr;
     openingFailed = nullptr;
     if (display != nullptr) {
         // The library's own one ends the process. After this one its call returns with a failure.

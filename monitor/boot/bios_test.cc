@@ -11,6 +11,7 @@
 
 namespace {
 
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -476,8 +477,8 @@ TEST(BIOS, BootsWhatTheMachinesFileAllowsInItsOrder) {
         const char* settings;
         const char* root;  // null: nothing boots
     } kCases[] = {
-        {"", "root=hd1"},
-        {"bios.hddOrder = sata0:3", "root=hd0"},
+        {"", "root='?hd1"},  // newer releases of GRUB quote it
+        {"bios.hddOrder = sata0:3", "root='?hd0"},
         {"bios.bootDeviceClasses = deny:hd", nullptr},
     };
     for (const auto& row : kCases) {
@@ -487,7 +488,7 @@ TEST(BIOS, BootsWhatTheMachinesFileAllowsInItsOrder) {
         ASSERT_TRUE(machine.Start());
         if (row.root != nullptr) {
             ASSERT_TRUE(machine.Expect(kPrompt));
-            EXPECT_THAT(Ask(machine, "set"), HasSubstr(row.root));
+            EXPECT_THAT(Ask(machine, "set"), ContainsRegex(row.root));
         } else {
             ASSERT_TRUE(machine.Expect("No drive can boot."));
             machine.Send(" ");

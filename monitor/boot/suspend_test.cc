@@ -62,6 +62,9 @@ class Suspend : public testing::Test {
                 break;
             } else if ((written += byte) == text) {
                 kill(pid, signal);
+                if (nextSignal_ != 0) {
+                    kill(pid, nextSignal_);
+                }
             }
         }
         int status = -1;
@@ -74,6 +77,7 @@ class Suspend : public testing::Test {
     const std::string machine_ = directory_.Path("machine");
     const std::string config_ = machine_ + "/countdown.qev";
     std::string settings_;
+    int nextSignal_ = 0;  // comes right behind the first
     int status_ = -1;
 };
 
@@ -95,6 +99,20 @@ TEST_F(Suspend, TheCountdownGoesOnInANewProcess) {
     EXPECT_EQ(before + Run("", 0), "3\n2\n1\n");
     EXPECT_EQ(status_, 0);
     EXPECT_THAT(RunOnHost("ls " + machine_).value_or(""), Not(HasSubstr(".vm")));
+}
+
+TEST_F(Suspend, AHostThatShutsDownSendsASecondSignal) {
+    for (const auto& [first, second] : {std::pair(SIGHUP, SIGTERM), std::pair(SIGTERM, SIGHUP)}) {
+        for (const char* const powersOff : {"TRUE", "FALSE"}) {
+            SCOPED_TRACE(testing::Message() << first << ", powerOffOnTERM " << powersOff);
+            settings_ = std::string("signal.powerOffOnTERM=") + powersOff;
+            nextSignal_ = second;
+            const std::string before = Run("3\n", first);
+            EXPECT_EQ(status_, 0);
+            nextSignal_ = 0;
+            EXPECT_EQ(before + Run("", 0), "3\n2\n1\n");
+        }
+    }
 }
 
 // The guest would go on with what it remembers of a file system that somebody else has changed.

@@ -28,6 +28,7 @@
 #include "lib/mirraneMsg/jolMsg.h"
 #include "lib/mirraneMsg/jolPropertyList.h"
 #include "lib/misc/descriptor.h"
+#include "qev/main/vui.h"
 #include "qev/zorad/zoradRequest.h"
 
 struct MsgList;
@@ -40,6 +41,7 @@ struct VMAutomationPostponed {
     VMAutomationConnectionPtr connection;
     std::vector<uint8_t> message;
     Descriptor passedFd;
+    std::unique_ptr<VUIUrgentRequest> urgent = nullptr;  // set: questions mustn't hold it up
 };
 
 struct VMAutomationConnection {
@@ -108,8 +110,7 @@ struct VMAutomationCommand {
 struct VMAutomationServer {
     bool initialized = false;        // between the process's start and its end
     bool qevIsInitializing = false;  // until the first power-on is complete
-    bool poweredOff = false;         // the machine has gone, or
-    bool restarting = false;         // it comes back at once
+    bool poweredOff = false;         // the machine has gone for good
     // Programs of the guest's tools: the service, and the process of the user at the screen.
     bool toolsServiceRuns = false;
     bool toolsUserRuns = false;
@@ -142,6 +143,8 @@ void VMAutomation_Send(const VMAutomationConnectionPtr& connection, std::vector<
 // The machine runs, and nothing holds it up.
 bool VMAutomationIsVMReady();
 bool VMAutomation_QEVIsShuttingDown();
+// Its power-off isn't the end of what clients have asked for: it comes back, or a revert follows.
+bool VMAutomation_IsMoreToCome();
 
 enum class VMAutomationOrigin { Socket, Queue };
 void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,

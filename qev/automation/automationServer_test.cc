@@ -14,6 +14,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 
 static std::shared_ptr<const CryptoKey> machineKey;  // null for a machine that isn't encrypted
@@ -26,6 +27,9 @@ void Checkpoint_SuspendEx(uint32_t, CheckpointProgressFn, void*, CheckpointSuspe
 bool QEVRequestPowerOff() { return true; }
 bool QEVRequestReset() { return true; }
 void QEV_StopVCPUs(bool, const char*) {}
+
+static bool restarts = false;
+bool PowerCycle_IsRestarting() { return restarts; }
 
 namespace {
 
@@ -123,9 +127,11 @@ TEST_F(AutomationServer, WaitsForTheMachine) {
     theCurrentVM->runState = VM_POWERING_ON;
     Ask(client, JOL_COMMAND_VM_PAUSE, 1);
     EXPECT_EQ(Hear(client), "");
-    theCurrentVM->runState = VM_RESET_REQUESTED;  // the machine comes back
+    restarts = true;
+    theCurrentVM->runState = VM_RESET_REQUESTED;
     Ask(client, JOL_COMMAND_VM_UNPAUSE, 2);
     EXPECT_EQ(Hear(client), "");
+    restarts = false;
     theCurrentVM->runState = VM_RUNNING;
     Ask(client, JOL_COMMAND_VM_PAUSE, 3);
     EXPECT_EQ(Hear(client), "1:0 2:0 3:0 ");

@@ -162,7 +162,6 @@ void PowerOpFinished(int variable, int code, bool success) {
         return;
     }
     if (!success) {  // the machine that was to come back doesn't
-        vmAutomation.restarting = false;
         VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
         VMAutomation_RefuseQueuedCommands();
     } else if (code == APPSTATE_POWERED_ON && theCurrentVM != nullptr &&

@@ -6,6 +6,7 @@
 #include "lib/mirraneMsg/jolCredential.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 
@@ -24,9 +25,11 @@ struct Sent {
 std::vector<Sent> sent;
 std::vector<std::string> answers;  // "ERROR BODY"
 GuestRpcHandler runProgramDone;
+bool restarts = false;  // the machine
 
 }  // namespace
 
+bool PowerCycle_IsRestarting() { return restarts; }
 void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char*, GuestRpcHandler handler,
                               void*) {
     runProgramDone = handler;
@@ -201,8 +204,9 @@ TEST_F(GuestCommands, ProgramsEndWithTheGuest) {
 
     Request(JOL_COMMAND_RUN_PROGRAM);
     Answer(GUESTRPC_ANSWERED, "0 0 99");
-    theCurrentVM->restartPending = true;
+    restarts = true;
     PowerOff();
+    restarts = false;
     EXPECT_THAT(TakeAnswers(), ElementsAre("3016 "));
 }
 

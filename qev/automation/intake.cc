@@ -11,6 +11,7 @@
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 
@@ -39,27 +40,20 @@ bool MayRunInAnyState(const JolRequestHeader& request) {
     }
 }
 
-// The machine comes back after it has gone.
-bool IsRestarting() {
-    return vmAutomation.restarting ||
-           (theCurrentVM != nullptr &&
-            (theCurrentVM->restartPending || theCurrentVM->runState == VM_RESET_REQUESTED ||
-             theCurrentVM->runState == VM_REVERT_REQUESTED));
-}
-
-// A power-off, a suspend or a reset doesn't wait for an answer of the user: true when it has ended
-// the questions. Whoever asks may take a moment to notice.
-bool MakeWayFor(const JolRequestHeader& request, std::span<const uint8_t> message) {
+// A power-off, a suspend or a reset doesn't wait for an answer of the user: it ends the questions.
+// Whoever asks may take a moment to notice. Null for all others.
+std::unique_ptr<VUIUrgentRequest> MakeWayFor(const JolRequestHeader& request,
+                                             std::span<const uint8_t> message) {
     const bool powersOff = request.command == JOL_COMMAND_VM_POWEROFF;
     if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING ||
         (!powersOff && request.command != JOL_COMMAND_VM_SUSPEND &&
          request.command != JOL_COMMAND_VM_RESET)) {
-        return false;
+        return nullptr;
     }
     JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
     const bool isLeftToGuest = (JolMsg_Read<uint32_t>(&body) & VM_POWER_SOFT_ONLY) != 0;
-    VUI_EndQuestions(powersOff && !isLeftToGuest ? VUIEnd::PowerOff : VUIEnd::Suspend);
-    return true;
+    return std::make_unique<VUIUrgentRequest>(powersOff && !isLeftToGuest ? VUIEnd::PowerOff
+                                                                          : VUIEnd::Suspend);
 }
 
 void CloseDialog(std::atomic<int>* count) {
@@ -89,6 +83,10 @@ bool VMAutomationIsVMReady() {
     return !vmAutomation.poweredOff && !vmAutomation.qevIsInitializing && theCurrentVM != nullptr &&
            theCurrentVM->checkpoint != nullptr && theCurrentVM->runState == VM_RUNNING &&
            Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE;
+}
+
+bool VMAutomation_IsMoreToCome() {
+    return PowerCycle_IsRestarting() || PowerCycle_GetState().why == PowerReason::Revert;
 }
 
 bool VMAutomation_QEVIsShuttingDown() {
@@ -122,20 +120,21 @@ void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,
     if (origin == VMAutomationOrigin::Socket) {
         VMAutomationProcessQueuedCommands();  // those come first
     }
-    const bool hasWay = MakeWayFor(request, message);
+    std::unique_ptr<VUIUrgentRequest> urgent = MakeWayFor(request, message);
     // A power-off doesn't wait for a stun either.
     const bool anyState =
-        (hasWay && request.command == JOL_COMMAND_VM_POWEROFF) || MayRunInAnyState(request);
+        (urgent && request.command == JOL_COMMAND_VM_POWEROFF) || MayRunInAnyState(request);
     const bool isHeldUp = !anyState && openDialogs > 0;
     if (anyState || (VMAutomationIsVMReady() && !isHeldUp)) {
         return Run(connection, request, std::move(message), std::move(passedFd));
     }
-    if (!hasWay && VMAutomationIsVMReady() && blockingDialogs > 0 &&
+    if (!urgent && VMAutomationIsVMReady() && blockingDialogs > 0 &&
         QEVVmdb_GetNumConnections("ui") == 0) {
         Log("%s: Abort the command. QEV is blocked on a Msg_Post and there is no UI\n", __func__);
         return VMAutomation_Refuse(connection, request, JOL_E_QEV_MSG_DIALOG_AND_NO_UI);
     }
-    if (!VMAutomationIsVMReady() && VMAutomation_QEVIsShuttingDown() && !IsRestarting()) {
+    if (!VMAutomationIsVMReady() && VMAutomation_QEVIsShuttingDown() &&
+        !VMAutomation_IsMoreToCome()) {
         Log("%s: Abort the command. QEV is shutting down\n", __func__);
         return VMAutomation_Refuse(connection, request, JOL_E_VM_NOT_RUNNING);
     }
@@ -144,7 +143,8 @@ void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,
     if (static_cast<size_t>(queued) >= kMaxQueuedPerClient) {
         return VMAutomation_Refuse(connection, request, JOL_E_OUT_OF_MEMORY);
     }
-    VMAutomationQueueCommand({connection, std::move(message), std::move(passedFd)});
+    VMAutomationQueueCommand(
+        {connection, std::move(message), std::move(passedFd), std::move(urgent)});
 }
 
 void VMAutomationQueueCommand(VMAutomationPostponed postponed) {

@@ -22,7 +22,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "zorad/modules/VMAutomation.h"
 
 VMAutomationServer vmAutomation;
@@ -156,15 +156,14 @@ void DiscardPrograms() {
 void VMAutomationReset(Device*) { VMAutomation_QueueOnMainThread(DiscardPrograms); }
 
 void VMAutomationPowerOff(Device* device) {
-    vmAutomation.restarting = theCurrentVM->restartPending || Checkpoint_IsSuspendResumeActive();
     Device_DefaultPowerOff(device);
     VMAutomationClearCachedState();
     vmAutomation.toolsServiceRuns = false;
     vmAutomation.toolsUserRuns = false;
     vmAutomation.toolsHaveCapabilities = false;
-    if (vmAutomation.restarting) {
+    if (VMAutomation_IsMoreToCome()) {
         Log("VMAutomation: Leaving module running until next state change.\n");
-        if (!Checkpoint_IsSuspendResumeActive()) {
+        if (!PowerCycle_IsResuming()) {
             DiscardPrograms();
         }
         return;
@@ -216,7 +215,6 @@ bool VMAutomation_EarlyPowerOn() {
 
 bool VMAutomation_PowerOn() {
     vmAutomation.poweredOff = false;
-    vmAutomation.restarting = false;
     vmAutomation.qevIsInitializing = false;
     (void)Poll_Callback(
         PollMaskMain | PollMaskPaused, PollFlagPeriodic | PollFlagRemoveAtPowerOff,

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "lib/log/log.h"
@@ -20,7 +21,9 @@
 #include "qev/checkpoint/suspend.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
+#include "qev/main/vui.h"
 #include "qev/operations/operations.h"
 
 namespace {
@@ -167,18 +170,22 @@ JolError VMAutomation_SuspendImpl(uint32_t options, const VMSuspendCallbacks& ca
     struct Suspend {
         VMSuspendCallbacks callbacks;
         void* data;
+        std::optional<VUIUrgentRequest> urgent;  // until it begins
     };
     const auto start = [](void* clientData) {
         const std::unique_ptr<Suspend> suspend(static_cast<Suspend*>(clientData));
         const VMSuspendCallbacks& to = suspend->callbacks;
+        suspend->urgent.reset();  // it may have something to ask
         if (theCurrentVM != nullptr) {
             Checkpoint_SuspendEx(0, to.progress, suspend->data, to.ended, suspend->data);
         } else {  // powered off meanwhile
             to.ended(suspend->data, SUSPEND_E_STATE);
         }
     };
-    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, start, new Suspend{callbacks, data},
-                         PollRTime, 0, nullptr) == PollSuccess);
+    auto* const suspend = new Suspend{callbacks, data, std::nullopt};
+    suspend->urgent.emplace(VUIEnd::Suspend);
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, start, suspend, PollRTime, 0, nullptr) ==
+           PollSuccess);
     return JOL_OK;
 }
 
@@ -211,7 +218,7 @@ void VMAutomation_PauseVCPUs(bool pause, const char* caller) {
 bool VMAutomation_IsPaused() { return vmAutomationPauseRefCount > 0; }
 
 void VMAutomation_InitPause() {
-    const bool staysPaused = theCurrentVM->restartPending && VMAutomation_IsPaused();
+    const bool staysPaused = PowerCycle_IsRestarting() && VMAutomation_IsPaused();
     vmAutomationPauseRefCount = 0;
     pausing = {};
     if (staysPaused || qevState.startPaused) {

@@ -32,8 +32,6 @@ void QEVVmdb_RemoveLED(int id);
 void QEVVmdb_ChangeStateCallback(int variable, int code);
 // Completes the request of a client that waits for a change of the execution state.
 void QEVVmdb_EndCurrentExecReq();
-// A reset request is being carried out.
-void QEVVmdb_SetRequestReset(bool on);
 
 // Takes the connections that the process was started with ("-@"); an empty text has none. False
 // when the arguments can't be used.

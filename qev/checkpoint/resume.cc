@@ -22,6 +22,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zoradBootstrap.h"
@@ -185,11 +186,13 @@ const char* AskAfterFailure(int32_t result) {
 }
 
 void Checkpoint_RestoreFailed(int32_t result) {
+    // The guest of a machine that restarts was running, and may go on without what has changed.
+    const bool mayDiscard = !PowerCycle_IsRestarting();
     if (Migrate_InProgress()) {
         Migrate_FailReceive(Msg_TakeList());
     } else if (result == CHECKPOINT_CANCELLED) {
         Msg_Reset(false);
-    } else if (AskAfterFailure(result) == kDiscardButton) {
+    } else if (mayDiscard && AskAfterFailure(result) == kDiscardButton) {
         DiscardState();
     }
     state.isResume = false;
@@ -322,8 +325,7 @@ int StateAfterPowerOff() {
     if (file && file->readOnly) {
         return APPSTATE_SUSPENDED_READ_ONLY;
     }
-    return file && !Checkpoint_IsSuspendResumeActive() ? APPSTATE_SUSPENDED
-                                                       : APPSTATE_NO_CHECKPOINT;
+    return file && !PowerCycle_IsResuming() ? APPSTATE_SUSPENDED : APPSTATE_NO_CHECKPOINT;
 }
 
 void Checkpoint_PowerOff(Device* device) {
@@ -347,9 +349,8 @@ bool Checkpoint_PowerOn() {
     cptUse32 = !HWVersionQEV_ConfigGetBool("mmu.pa44");
     state = {};
     // After any other reset the machine starts afresh, whatever the configuration names.
-    const bool mayRestore = Checkpoint_IsSuspendResumeActive() || !theCurrentVM->restartPending;
+    const bool mayRestore = PowerCycle_IsResuming() || !PowerCycle_IsRestarting();
     CheckpointStressTest_PowerOn();
-    CheckpointSuspend_PowerOn();
     if (Migrate_IsDestination()) {
         PrepareToReceive();
     } else if (mayRestore && !PrepareToRestore()) {

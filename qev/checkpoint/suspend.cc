@@ -24,6 +24,7 @@
 #include "qev/checkpoint/stressTest.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
@@ -59,13 +60,13 @@ struct Request {
     CheckpointSuspendDoneFn done;
     void* doneData;
     std::string path;
+    bool resumes = false;    // at once, in this process
     OperationTicket ticket;  // none for a hot add, which has its own
 };
 using RequestPtr = std::shared_ptr<Request>;
 std::vector<RequestPtr> requests;  // that wait for their stun
 
-// From a request to suspend and resume until the power-on that resumes, or its failure.
-bool resumesAtOnce = false;
+std::weak_ptr<Request> resumingRequest;  // to suspend and resume, until it has been carried out
 
 // --- Ends ---
 
@@ -164,12 +165,10 @@ void EndMachine(const Request& request) {
     if (resumedFrom && File_IsSameFile(*resumedFrom, request.path)) {
         checkpointState.keepFile = true;
     }
-    if (Checkpoint_IsSuspendResumeActive()) {
-        if (!QEVRequestReset()) {  // it has been powered off during the save, and doesn't come back
-            if (Checkpoint_ClearVMState()) {  // else the next start would miss it
-                Checkpoint_DeleteState(request.path);
-            }
-            resumesAtOnce = false;
+    if (request.resumes || Checkpoint_IsSuspendTestArmed()) {
+        // Where the power was cut during the save, the next start would miss the state's file.
+        if (!QEVRequestResume() && Checkpoint_ClearVMState()) {
+            Checkpoint_DeleteState(request.path);
         }
         return;
     }
@@ -296,22 +295,6 @@ void EndUnanswered(const RequestPtr& request, OperationEnd why) {
     Complete(request.get(), why == OperationEnd::Suspended ? SUSPEND_E_SUCCESS : SUSPEND_E_STATE);
 }
 
-// --- Resuming at once ---
-
-struct {
-    CheckpointSuspendDoneFn done;
-    void* data;
-} suspendResume;
-
-void OnSuspendedForResume(void*, int error) {
-    if (error != SUSPEND_E_SUCCESS) {
-        resumesAtOnce = false;
-    }
-    if (suspendResume.done != nullptr) {
-        suspendResume.done(suspendResume.data, error);
-    }
-}
-
 }  // namespace
 
 const char* Checkpoint_SuspendErrorText(int error) { return MsgFmt_English(MessageOf(error)); }
@@ -345,9 +328,9 @@ void Checkpoint_Suspend(uint32_t flags, CheckpointSuspendDoneFn done, void* data
 
 bool Checkpoint_SuspendResume(CheckpointSuspendDoneFn done, void* data) {
     if (!Checkpoint_IsSuspendResumeActive()) {
-        resumesAtOnce = true;
-        suspendResume = {done, data};
-        const RequestPtr request = NewRequest(0, nullptr, nullptr, OnSuspendedForResume, nullptr);
+        const RequestPtr request = NewRequest(0, nullptr, nullptr, done, data);
+        request->resumes = true;
+        resumingRequest = request;
         if (Check(request.get())) {
             Start(request);
         }
@@ -355,14 +338,12 @@ bool Checkpoint_SuspendResume(CheckpointSuspendDoneFn done, void* data) {
     return true;
 }
 
-bool Checkpoint_ResumeAgain() {
-    resumesAtOnce = Checkpoint_FindVMStateFile().has_value();
-    return resumesAtOnce;
+bool Checkpoint_ResumeAgain() { return Checkpoint_FindVMStateFile().has_value(); }
+
+bool Checkpoint_IsSuspendResumeActive() {
+    return !resumingRequest.expired() || PowerCycle_IsResuming() || Checkpoint_IsSuspendTestArmed();
 }
 
-bool Checkpoint_IsSuspendResumeActive() { return resumesAtOnce || Checkpoint_IsSuspendTestArmed(); }
-
-void CheckpointSuspend_PowerOn() { resumesAtOnce = false; }
 void CheckpointSuspend_PowerOff() {
     for (const RequestPtr& request : std::exchange(requests, {})) {
         request->ticket.BeginAgain();  // in the next machine, if one comes

@@ -10,5 +10,4 @@ struct MsgList;
 SuspendError Checkpoint_CanSuspend(MsgList* messages);
 
 // For the module "Checkpoint".
-void CheckpointSuspend_PowerOn();
 void CheckpointSuspend_PowerOff();

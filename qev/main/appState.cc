@@ -5,7 +5,6 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/qev.h"
 #include "qev/zorad/zoradBootstrap.h"
 
 namespace {
@@ -30,10 +29,6 @@ void AppState_Set(AppStateVariable variable, int code) {
     Zorad_AppStateChanged(index, old, code);
     VMAutomation_ReportPowerOpFinished(index, code, true, 0);
     QEVVmdb_ChangeStateCallback(index, code);
-    if (variable == AppStateVariable::Power && code == APPSTATE_POWERED_OFF) {
-        qevState.resetRequested = false;
-        QEVVmdb_SetRequestReset(false);
-    }
 }
 
 int AppState_Get(AppStateVariable variable) { return codes[static_cast<int>(variable)]; }

@@ -25,17 +25,16 @@ void VMAutomation_ReportPowerOpFinished(int variable, int code, bool, int) {
 void QEVVmdb_ChangeStateCallback(int variable, int code) {
     told.push_back("vmdb " + std::to_string(variable) + " " + std::to_string(code));
 }
-void QEVVmdb_SetRequestReset(bool on) { told.push_back(on ? "reset" : "no reset"); }
 
 TEST(AppState, AnnouncesEveryCode) {
     ASSERT_TRUE(initRow10.init());
-    EXPECT_EQ(told.size(), 13u);
+    EXPECT_EQ(told.size(), 12u);
     EXPECT_EQ(AppState_Get(AppStateVariable::Power), 1870);
     EXPECT_EQ(AppState_Get(AppStateVariable::Consolidation), 1881);
     told.clear();
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERING_ON);
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_OFF);
-    EXPECT_THAT(told, testing::ElementsAre("control 0 1870 1871", "automation 0 1871",
-                                           "vmdb 0 1871", "control 0 1871 1870",
-                                           "automation 0 1870", "vmdb 0 1870", "no reset"));
+    EXPECT_THAT(told,
+                testing::ElementsAre("control 0 1870 1871", "automation 0 1871", "vmdb 0 1871",
+                                     "control 0 1871 1870", "automation 0 1870", "vmdb 0 1870"));
 }

@@ -5,8 +5,8 @@
 // main thread acts on them when it is back in its loop. They are made on the main thread unless
 // they say otherwise.
 //
-// The machine's record is defined in qev/main/vm.h; its states go to the management clients through
-// qev/main/appState.h.
+// What the machine is doing is known in qev/main/powerCycle.h, and goes to the management clients
+// through qev/main/appState.h. Its record is defined in qev/main/vm.h.
 #pragma once
 
 #include <atomic>
@@ -19,7 +19,6 @@
 struct QEVState {
     std::atomic<bool> poweredOn;         // a machine exists, from power-on to power-off
     std::atomic<bool> powerOnRequested;  // until the power-on begins
-    std::atomic<bool> resetRequested;    // the machine powers off only to power on again
     std::atomic<bool> exiting;           // clients are answered, and nothing begins any more
     std::atomic<bool> configCheckFailed;
     std::atomic<bool> startPaused;           // the next power-on leaves the virtual CPUs paused
@@ -50,6 +49,9 @@ bool QEVRequestPowerOff();
 // Resets the devices and virtual CPUs, or powers the machine off and on where that doesn't suffice.
 // False when the machine isn't running.
 bool QEVRequestReset();
+// Powers the machine off and on, to resume from the state that has just been saved. False when it
+// has been powered off meanwhile, and doesn't come back.
+bool QEVRequestResume();
 // Powers off and goes back to a snapshot. False, with a line in the log, when the machine isn't
 // running.
 bool QEVRequestRevert(uint32_t snapshotUid);

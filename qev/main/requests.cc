@@ -2,6 +2,7 @@
 #include "qev/main/qev.h"
 
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -21,6 +22,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/upgrade.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycleInt.h"
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -31,14 +33,11 @@
 QEVState qevState;
 PowerCycleWishes powerCycleWishes;
 PollExitFlag mainLoopExit = false;
-std::atomic<bool> machineHasGone = false;
 
 namespace {
 
-void SetRunState(VMRunState state) {
-    theCurrentVM->runState = state;
-    QEV_WakeMainLoop();
-}
+int RunState() { return theCurrentVM == nullptr ? VM_STOPPED : theCurrentVM->runState.load(); }
+bool IsRunning() { return RunState() == VM_RUNNING; }
 
 // The devices and virtual CPUs have been reset, or not.
 void QEVResetCB(bool ok) {
@@ -47,13 +46,46 @@ void QEVResetCB(bool ok) {
         return;
     }
     Warning("%s: Failed to reset device state. Powering off.\n", __func__);
-    if (theCurrentVM == nullptr || theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
+    if (!IsRunning()) {
         return;
     }
     Msg_AppendAndPost(MsgSeverity::Error,
                       "@&!*@*@(msg.qev.resetError.callback)The virtual machine failed to reset and "
                       "must power off.");
     QEVRequestPowerOff();
+}
+
+bool RefuseReset() {
+    if (!qevState.poweredOn) {
+        Warning("VM reset: invalid state: cannot reset\n");
+    } else if (theCurrentVM == nullptr) {
+        Warning("VM reset: VM=NULL\n");
+    } else if (theCurrentVM->runState == VM_POWERING_ON) {
+        Warning("VM reset: The virtual machine is not initialized yet.\n");
+    } else {
+        Warning("VM reset: The virtual machine is in state %d\n", RunState());
+    }
+    return false;
+}
+
+bool RefuseRevert() {
+    if (!qevState.poweredOn) {
+        Warning("invalid state: cannot revert\n");
+    } else if (theCurrentVM == nullptr) {
+        Warning("revert: VM=NULL\n");
+    } else if (theCurrentVM->runState == VM_POWERING_ON) {
+        Warning("revert: The virtual machine is not initialized yet.\n");
+    } else {
+        Warning("revert: The virtual machine is in state %d\n", RunState());
+    }
+    return false;
+}
+
+// Powers the machine off and on. False when it doesn't come back.
+bool Restart(PowerEvent why) {
+    const bool comesBack = PowerCycleMove(why) != PowerOutcome::Refused;
+    QEV_WakeMainLoop();
+    return comesBack;
 }
 
 bool IsPoweredOnWithTools() {
@@ -69,24 +101,29 @@ bool IsSuspended() {
 struct SuspendRequest {
     QEVSuspendDoneFn done;
     void* data;
+    std::optional<VUIUrgentRequest> urgent;  // until it begins
 };
-std::vector<SuspendRequest> suspendsAfterRestart;
+using SuspendRequestPtr = std::unique_ptr<SuspendRequest>;
+std::vector<SuspendRequestPtr> laterSuspends;  // for a machine that has yet to run
 
 void StartSuspend(void* clientData) {
-    const std::unique_ptr<SuspendRequest> request(static_cast<SuspendRequest*>(clientData));
-    const bool exists = theCurrentVM != nullptr;
-    if (powerCycleWishes.restarting && (!exists || theCurrentVM->runState == VM_POWERING_ON)) {
-        suspendsAfterRestart.push_back(*request);
-    } else if (exists) {
+    SuspendRequestPtr request(static_cast<SuspendRequest*>(clientData));
+    const PowerPhase phase = PowerCycle_GetState().phase;
+    if (phase == PowerPhase::Starting || phase == PowerPhase::Restarting) {
+        laterSuspends.push_back(std::move(request));
+        return;
+    }
+    request->urgent.reset();  // it may have something to ask
+    if (theCurrentVM != nullptr) {
         Checkpoint_Suspend(0, request->done, request->data);
     } else if (request->done != nullptr) {  // powered off meanwhile
         request->done(request->data, SUSPEND_E_STATE);
     }
 }
 
-void PostSuspend(const SuspendRequest& request) {
-    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, StartSuspend,
-                         new SuspendRequest(request), PollRTime, 0, nullptr) == PollSuccess);
+void PostSuspend(SuspendRequestPtr request) {
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, StartSuspend, request.release(),
+                         PollRTime, 0, nullptr) == PollSuccess);
 }
 
 }  // namespace
@@ -104,121 +141,74 @@ void QEVRequestPowerOn() {
 }
 
 bool QEVRequestPowerOff() {
-    // Only a machine that runs leaves no saved state.
-    if (powerCycleWishes.restarting &&
-        (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING)) {
-        powerCycleWishes.powerOffAfterwards = true;
-        return true;
-    }
-    if (theCurrentVM == nullptr) {  // the main loop ends the process, or a power-on that begins
-        powerCycleWishes.exit = true;
-        Zorad_CancelPowerOn();
-        VUI_EndQuestions(VUIEnd::PowerOff);
-        QEV_WakeMainLoop();
-        return true;
-    }
-    const VMRunState state = theCurrentVM->runState;
-    switch (state) {
-        case VM_POWERING_ON:  // which may be in the middle of anything, and ends itself
-            powerCycleWishes.powerOffAfterwards = true;
-            Zorad_CancelPowerOn();
-            VUI_EndQuestions(VUIEnd::PowerOff);
-            break;
-        case VM_RUNNING:
+    const PowerOutcome outcome = PowerCycleMove(PowerEvent::PowerOff);
+    switch (outcome) {
+        case PowerOutcome::Done:
             MonitorLoop_Pause(true);
-            SetRunState(VM_POWER_OFF_REQUESTED);
-            VUI_EndQuestions(VUIEnd::PowerOff);  // whoever asks holds the main loop up
             break;
-        case VM_RESET_REQUESTED:  // the main loop has yet to see it
-            powerCycleWishes.powerOffAfterwards = true;
+        case PowerOutcome::Cancels:  // a power-on may be in the middle of anything, and ends itself
+            Zorad_CancelPowerOn();
             break;
-        case VM_STOPPED:
-            Warning("Power off request from invalid state %d\n", state);
+        case PowerOutcome::Later:  // only a machine that runs leaves no saved state
             break;
-        default:
-            Log("Ignoring power off request from state %d\n", state);
-            break;
+        case PowerOutcome::Refused:
+            Log("Ignoring power off request from state %d\n", RunState());
+            return true;
     }
+    VUI_EndQuestions(VUIEnd::PowerOff);  // whoever asks holds the main loop up
+    QEV_WakeMainLoop();
     return true;
 }
 
 bool QEVRequestReset() {
-    if (!qevState.poweredOn) {
-        Warning("VM reset: invalid state: cannot reset\n");
-        return false;
+    if (PowerCycle_GetState().phase == PowerPhase::Restarting) {
+        return PowerCycleMove(PowerEvent::Reset) != PowerOutcome::Refused;
     }
-    if (theCurrentVM == nullptr) {
-        Warning("VM reset: VM=NULL\n");
-        return false;
-    }
-    const VMRunState state = theCurrentVM->runState;
-    if (state == VM_POWERING_ON) {
-        Warning("VM reset: The virtual machine is not initialized yet.\n");
-        return false;
-    }
-    if (state == VM_RESET_REQUESTED) {
-        // The restart does for both, unless it is for a hot plug, behind which the guest goes on.
-        powerCycleWishes.resetAfterwards = Checkpoint_IsSuspendResumeActive();
-        return true;
-    }
-    if (state != VM_RUNNING || Migrate_IsHandingOver()) {
-        Warning("VM reset: The virtual machine is in state %d\n", state);
-        return false;
+    if (!IsRunning() || Migrate_IsHandingOver()) {
+        return RefuseReset();
     }
     if (ConfigDB_GetBool(false, "qev.reset.powerOff") || Upgrade_IsPending() ||
         Checkpoint_IsSuspendResumeActive()) {
         Log("VM reset requested: Attempting QEV power-off/on.\n");
-        qevState.resetRequested = true;
-        QEVVmdb_SetRequestReset(true);
-        SetRunState(VM_RESET_REQUESTED);
-    } else {
-        Log("VM reset requested: Attempting CPUs/Devices reset.\n");
-        Devices_Reset(nullptr, QEVResetCB);
+        return Restart(PowerEvent::Reset);
     }
+    Log("VM reset requested: Attempting CPUs/Devices reset.\n");
+    Devices_Reset(nullptr, QEVResetCB);
     return true;
 }
 
+bool QEVRequestResume() { return Restart(PowerEvent::Resume); }
+
 bool QEVRequestRevert(uint32_t snapshotUid) {
-    if (!qevState.poweredOn) {
-        Warning("invalid state: cannot revert\n");
-        return false;
-    }
-    if (theCurrentVM == nullptr) {
-        Warning("revert: VM=NULL\n");
-        return false;
-    }
-    const VMRunState state = theCurrentVM->runState;
-    if (state == VM_POWERING_ON) {
-        Warning("revert: The virtual machine is not initialized yet.\n");
-        return false;
-    }
-    if (state != VM_RUNNING || Migrate_IsHandingOver()) {
-        Warning("revert: The virtual machine is in state %d\n", state);
-        return false;
+    if (Migrate_IsHandingOver() || PowerCycleMove(PowerEvent::Revert) != PowerOutcome::Done) {
+        return RefuseRevert();
     }
     Warning("\n\nQEVRequestRevert\n");
     powerCycleWishes.revertUid = snapshotUid;
-    SetRunState(VM_REVERT_REQUESTED);
     // Going back to a snapshot replaces what the power-off would do with one.
     SnapshotQEV_SetPowerOffActionEnabled(false);
+    QEV_WakeMainLoop();
     return true;
 }
 
-void QEVCarryOutAfterRestart() {
-    if (powerCycleWishes.powerOffAfterwards.exchange(false) && theCurrentVM != nullptr) {
-        QEVRequestPowerOff();
+void QEVCarryOutLater() {
+    if (PowerCycle_GetState().phase == PowerPhase::On) {
+        const PowerCycleLater later = PowerCycleTakeLater();
+        if (later.powerOff) {
+            QEVRequestPowerOff();
+        } else if (later.reset) {
+            QEVRequestReset();
+        }
     }
-    if (powerCycleWishes.resetAfterwards.exchange(false) && theCurrentVM != nullptr) {
-        QEVRequestReset();
-    }
-    for (const SuspendRequest& request : std::exchange(suspendsAfterRestart, {})) {
-        PostSuspend(request);
+    for (SuspendRequestPtr& request : std::exchange(laterSuspends, {})) {
+        PostSuspend(std::move(request));
     }
 }
 
 void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
-    PostSuspend({done, data});
-    VUI_EndQuestions(VUIEnd::Suspend);  // whoever asks holds the main loop up
+    auto request = std::make_unique<SuspendRequest>(done, data);
+    request->urgent.emplace(VUIEnd::Suspend);  // whoever asks holds the main loop up
+    PostSuspend(std::move(request));
 }
 
 bool QEV_SoftHalt(QEVSoftDoneFn done, void* data) {
@@ -284,6 +274,7 @@ void QEV_ReportPoweredOn(bool report) {
     const RecLockScope lock(theCurrentVM->vmLock);
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
     theCurrentVM->reportedPoweredOn = true;
+    PowerCycleMove(PowerEvent::Launched);
     QEV_WakeMainLoop();  // which has kept operations waiting
     Disk_PostPowerOn();
     if (!Disk_AttachDEZAFilter()) {

@@ -31,6 +31,7 @@
 #include "qev/main/host/iopl.h"
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"
+#include "qev/main/powerCycleInt.h"
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -78,8 +79,8 @@ void StartIdleTimer() {
 }
 
 void WaitForPowerOnRequest() {
-    while (!qevState.powerOnRequested || powerCycleWishes.exit) {
-        if (enableIdleExit || powerCycleWishes.exit) {
+    while (!qevState.powerOnRequested || PowerCycle_IsPowerOffAwaited()) {
+        if (enableIdleExit || PowerCycle_IsPowerOffAwaited()) {
             Log("QEV idle exit\n");
             QEVExit(0);
         }
@@ -206,28 +207,20 @@ bool PowerOnMachine(bool afterReset) {
 // client has changed: true when it can resume without.
 bool GiveUpChanges() {
     const RecLockScope lock(VM_GetLock());
-    // The guest is to run again soon, whether or not somebody reads what has been given up.
-    theCurrentVM->runState = VM_STOPPED;
-    const bool resumesAgain =
-        (Devices_GiveUpHotPlug() || ConfigParams_TakeBackChanges()) && Checkpoint_ResumeAgain();
-    if (!resumesAgain) {
-        theCurrentVM->runState = VM_POWERING_ON;
-    }
-    return resumesAgain;
+    return (Devices_GiveUpHotPlug() || ConfigParams_TakeBackChanges()) && Checkpoint_ResumeAgain();
 }
 
 // False when no machine came up; the user has been told why.
 bool QEV_PowerOn(bool afterReset) {
     Warning("PowerOn\n");
     enableIdleExit = true;
-    machineHasGone = false;
-    const bool resumes = afterReset && Checkpoint_IsSuspendResumeActive();
-    // A restart must not lose a running machine to a client that has connected meanwhile. Hot plug
-    // restarts it, too.
-    if ((afterReset || CheckUIBuild()) && CheckNesting() && CheckWorkingDirectory()) {
+    PowerCycleMove(PowerEvent::PowerOn);
+    // A restart must not lose a running machine to a client that has connected meanwhile, nor ask
+    // again what its user has agreed to. Hot plug restarts it, too.
+    if ((afterReset || (CheckUIBuild() && CheckNesting())) && CheckWorkingDirectory()) {
         Host_PlaceProcess();
         VUIPublishConfig();
-        if (!powerCycleWishes.exit && PowerOnMachine(afterReset)) {
+        if ((afterReset || !PowerCycle_IsPowerOffAwaited()) && PowerOnMachine(afterReset)) {
             ConfigParams_KeepChanges();
             WriteCleanShutdown(false);
             if (afterReset) {
@@ -235,20 +228,21 @@ bool QEV_PowerOn(bool afterReset) {
             }
             return true;
         }
-        if (resumes && GiveUpChanges()) {
-            theCurrentVM->restartPending = true;
+        if (PowerCycle_IsResuming() && GiveUpChanges()) {
+            PowerCycleStopVM();
             DestroyVM();
             return QEV_PowerOn(afterReset);
         }
         Zorad_FailHotPlugRequest();
     }
+    PowerCycleMove(PowerEvent::Fail);
     // Modules leave their reasons pending.
     if (Msg_HasPending()) {
         Msg_Post(MsgSeverity::Error);
     }
     Migrate_FailEarlyPowerOn();
     if (theCurrentVM != nullptr) {
-        theCurrentVM->runState = VM_STOPPED;
+        PowerCycleStopVM();
         DestroyVM();
     }
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_OFF);
@@ -264,10 +258,6 @@ bool IsStopRequested(VMRunState state) {
            state == VM_REVERT_REQUESTED;
 }
 
-bool IsRestart(VMRunState state) {
-    return state == VM_RESET_REQUESTED || state == VM_REVERT_REQUESTED;
-}
-
 int PollClassForNow() {
     if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE) {
         return PollClassCheckpoint;
@@ -275,12 +265,12 @@ int PollClassForNow() {
     return theCurrentVM->stopCount > 0 ? PollClassPaused : PollClassMain;
 }
 
-OperationTicket restart;  // from the request until the guest runs again
+// Others wait for it from the request until the guest runs again.
+OperationTicket restart;
 
 // Operations hear of the end while their devices are still there.
-void EndOperations(VMRunState state) {
-    if (state == VM_RESET_REQUESTED) {
-        powerCycleWishes.restarting = true;
+void EndOperations() {
+    if (PowerCycle_IsRestarting()) {
         restart = Operations_Enter({.operation = Operation::Restart, .spansRestart = true});
         return;
     }
@@ -289,21 +279,21 @@ void EndOperations(VMRunState state) {
                                                     : OperationEnd::PoweredOff);
 }
 
-void EndRestart() {
+// The guest runs, or there won't be one: those who have waited for that go on.
+void EndWaiting() {
     restart = {};
-    powerCycleWishes.restarting = false;
     Zorad_EndRestart();
-    QEVCarryOutAfterRestart();
+    QEVCarryOutLater();
 }
 
 void ServeUntilVCPUsStop() {
     VM* vm = theCurrentVM;
+    bool guestRuns = false;
     bool stopping = false;
     while (MonitorLoop_VCPUsRunning()) {
-        // A machine that is about to restart has reported, too: its successor ends the restart.
-        if (vm->reportedPoweredOn && !IsStopRequested(vm->runState) &&
-            (restart || powerCycleWishes.powerOffAfterwards)) {
-            EndRestart();
+        if (!guestRuns && PowerCycle_GetState().phase == PowerPhase::On) {
+            guestRuns = true;
+            EndWaiting();
         }
         if (Checkpoint_TakeStunRequest()) {
             const RecLockScope lock(vm->vmLock);
@@ -313,7 +303,7 @@ void ServeUntilVCPUsStop() {
             stopping = false;
         } else if (!stopping) {
             const RecLockScope lock(vm->vmLock);
-            EndOperations(vm->runState);
+            EndOperations();
             Log("Stopping VCPU threads...\n");
             MonitorLoop_StopVCPUs();
             stopping = true;
@@ -323,8 +313,7 @@ void ServeUntilVCPUsStop() {
 }
 
 void RunMachine() {
-    VM* vm = theCurrentVM;
-    vm->runState = VM_RUNNING;
+    PowerCycleMove(PowerEvent::Run);
     qevState.startPaused = false;
     MonitorLoop_StartVCPU0();
     const bool boosted = !ConfigDB_GetBool(false, "qev.noPriorityBoost") &&
@@ -334,20 +323,20 @@ void RunMachine() {
         VThread_SetSchedPriority(0);
     }
     MonitorLoop_DestroyVCPUThreads();
-    Checkpoint_FinishLazy(false, !IsRestart(vm->runState));
+    const VMRunState state = theCurrentVM->runState;
+    Checkpoint_FinishLazy(false, state != VM_RESET_REQUESTED && state != VM_REVERT_REQUESTED);
     SVGAThread_Stop();
     MKSThread_Stop();
 }
 
 // Returns the state that the machine was in.
 VMRunState PowerOff() {
-    VM* vm = theCurrentVM;
-    const VMRunState state = vm->runState.exchange(VM_STOPPED);
-    vm->restartPending = IsRestart(state);
+    PowerCycleMove(PowerEvent::Stop);
+    const VMRunState state = PowerCycleStopVM();
+    const bool isFollowed = theCurrentVM->restartPending;
     DestroyVM();
-    machineHasGone = true;
     const bool skipCleanShutdown = std::exchange(powerCycleWishes.skipCleanShutdown, false);
-    if (!IsRestart(state) && !skipCleanShutdown) {
+    if (!isFollowed && !skipCleanShutdown) {
         WriteCleanShutdown(true);
     }
     AnnouncePoweredOff();
@@ -362,6 +351,7 @@ void Revert() {
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;
+    PowerCycleMove(PowerEvent::Reverted);
     // Another process runs it.
     VMAutomation_ReportPowerOpFinished(static_cast<int>(AppStateVariable::Power),
                                        APPSTATE_POWERED_OFF, false, 0);
@@ -381,14 +371,16 @@ void QEV_Run() {
         Poll_CallbackRemove(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime);
         qevState.powerOnRequested = false;
         if (!QEV_PowerOn(afterReset)) {
-            const bool isCancelled = powerCycleWishes.exit || powerCycleWishes.powerOffAfterwards;
-            machineHasGone = true;  // and the reasons have been read
+            const bool isCancelled = PowerCycle_IsPowerOffAwaited();
+            PowerCycleMove(PowerEvent::Stop);  // the reasons have been read
             Operations_Forget();
-            EndRestart();
+            EndWaiting();
             AnnouncePoweredOff();
             QEVExit(isCancelled ? 0 : 1);
         }
-        if (theCurrentVM->runState != VM_NO_START) {
+        if (theCurrentVM->runState == VM_NO_START) {
+            PowerCycleMove(PowerEvent::NoStart);
+        } else {
             RunMachine();
         }
         const VMRunState state = PowerOff();
@@ -397,7 +389,7 @@ void QEV_Run() {
             Operations_Restart();
         } else {
             Operations_Forget();
-            EndRestart();
+            EndWaiting();
         }
         switch (state) {
             case VM_RESET_REQUESTED:

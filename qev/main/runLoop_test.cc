@@ -355,8 +355,10 @@ TEST_F(RunLoopTest, Signals) {
     EXPECT_THAT(Lines(), Contains("W115: SIG: Powering off on a SIGTERM"));
     EXPECT_EQ(Events().back(), "off");
 
-    // Nobody asked for it.
-    EXPECT_EQ(Run(signals, ""), -SIGTERM);
+    // Nobody asked for it. Where a hang-up would suspend the machine, the process waits for one.
+    for (const char* const settings : {"", "signal.suspendOnHUP = \"TRUE\"\n"}) {
+        EXPECT_EQ(Run(signals, settings), -SIGTERM);
+    }
 }
 
 TEST_F(RunLoopTest, ASignalDuringARestartIsNotLost) {

@@ -1,18 +1,29 @@
 // Signals to the process while a machine is powered on: an interrupt from the terminal doesn't end
 // the machine, and on request a hang-up suspends it and a termination powers it off.
 //
+// A terminal that closes sends the hang-up alone. A login session that ends, as when the host shuts
+// down, sends both, in either order, and the guest is to be kept then, too: where a hang-up
+// suspends, the termination waits a moment for one, and then for the suspend.
+//
 // Callbacks run in the main loop.
+#include <csignal>
+#include <memory>
 #include <set>
 #include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
 #include "lib/sig/sig.h"
 #include "lib/user/msg.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/stateFiles.h"
+#include "qev/checkpoint/suspend.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 
@@ -28,20 +39,110 @@ struct SigDevice : Device {
     SigDevice() : Device("SigQEV", &kDeviceOps) {}
 };
 
-// A host that shuts down sends both signals, the hang-up first: a termination behind it must not
-// take the memory that the guest is to keep. Both end the process.
-struct {
-    bool isUnderWay = false;
-    bool powersOffOnFailure = false;
-} suspend;
-
-void OnSuspendEnded(void*, int error) {
-    const bool powersOff = std::exchange(suspend, {}).powersOffOnFailure;
-    if (error != 0 && powersOff) {
-        Warning("SIG: Not suspended, powering off\n");
-        QEVRequestPowerOff();
+void SetCallback(int signal, SigCallbackFn fn, bool isWanted) {
+    static std::set<int> taken;
+    if (isWanted && taken.insert(signal).second) {
+        Sig_RegisterCallback(signal, SigDeferred, fn, nullptr);
+    } else if (!isWanted && taken.erase(signal) != 0) {
+        Sig_RegisterCallback(signal, SigDefault, nullptr, nullptr);
     }
 }
+
+// --- A suspend on a hang-up, and what a termination waits for ---
+
+constexpr int64_t kHangUpFollowsUs = 1'000'000;
+constexpr int64_t kNextTryUs = 15'000'000;
+constexpr PollClassMask kTryClasses = PollMaskMain | PollMaskPaused;
+
+// Nobody sees the guest any more, and its owner relies on the suspend. Where there is no room for
+// the state, the guest is paused until there is.
+struct HangUp {
+    bool isWanted = false;  // until the machine is saved or can't be
+    bool isTried = false;   // just now
+    bool holdsGuest = false;
+    std::unique_ptr<VUIUrgentRequest> urgent;  // meanwhile: nobody is there to answer questions
+    int status = 0;                            // tells clients why; 0 for none
+    bool terminates = false;                   // a termination waits for the outcome
+};
+HangUp hangUp;
+
+void TryAgain(void*);
+
+void ScheduleTry(int64_t delayUs) {
+    Poll_CallbackRemove(kTryClasses, PollFlagRemoveAtPowerOff, TryAgain, nullptr, PollRTime);
+    VERIFY(Poll_Callback(kTryClasses, PollFlagRemoveAtPowerOff, TryAgain, nullptr, PollRTime,
+                         delayUs, nullptr) == PollSuccess);
+}
+
+void HoldGuest(bool hold) {
+    if (std::exchange(hangUp.holdsGuest, hold) == hold) {
+        return;
+    }
+    QEV_StopVCPUs(hold, "SigQEV");
+    hangUp.urgent = hold ? std::make_unique<VUIUrgentRequest>(VUIEnd::Suspend) : nullptr;
+    if (hold) {
+        Warning("SIG: The guest is paused until there is room for its state\n");
+        hangUp.status = VUI_AddStatusMessage(
+            "@&!*@*@(msg.sigQEV.noRoom)The terminal of the virtual machine has closed, but there "
+            "isn't enough disk space to suspend it. It is paused until there is.\n");
+    } else {
+        VUI_RemoveStatusMessage(std::exchange(hangUp.status, 0));
+    }
+}
+
+// What a termination does by itself. Without a setting for it, the process ends at once.
+void Terminate() {
+    if (ConfigDB_GetBool(false, "signal.powerOffOnTERM")) {
+        Warning("SIG: Powering off on a SIGTERM\n");
+        QEVRequestPowerOff();
+        return;
+    }
+    SetCallback(SIGTERM, nullptr, false);
+    raise(SIGTERM);
+}
+
+bool MayWorkLater(int error) {
+    return error == SUSPEND_E_NOSPACE || error == SUSPEND_E_CHECKPOINT ||
+           error == SUSPEND_E_CONFIG || error == SUSPEND_E_UNKNOWN;
+}
+
+void OnSuspendEnded(void*, int error) {
+    hangUp.isTried = false;
+    if (error == SUSPEND_E_SUCCESS) {
+        return;
+    }
+    if (!hangUp.terminates && MayWorkLater(error)) {
+        HoldGuest(true);
+        ScheduleTry(kNextTryUs);
+        return;
+    }
+    HoldGuest(false);
+    if (std::exchange(hangUp, {}).terminates) {
+        Warning("SIG: Not suspended, ending on the SIGTERM\n");
+        Terminate();
+    }
+}
+
+void TryAgain(void*) {
+    const bool hasRoom = Checkpoint_CheckSpace(Checkpoint_SuspendFileName(),
+                                               CheckpointExplain::No) == CheckpointSpace::Enough;
+    Msg_Reset(false);
+    if (hasRoom || hangUp.terminates) {
+        hangUp.isTried = true;
+        Checkpoint_Suspend(CHECKPOINT_SUSPEND_QUIET, OnSuspendEnded, nullptr);
+    } else {
+        HoldGuest(true);
+        ScheduleTry(kNextTryUs);
+    }
+}
+
+void OnNoHangUp(void*) { Terminate(); }
+
+bool CancelTermination() {
+    return Poll_CallbackRemove(PollMaskMainThread, 0, OnNoHangUp, nullptr, PollRTime);
+}
+
+// --- The signals ---
 
 void OnInterrupt(int signal, siginfo_t*, void*, void*) {
     if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
@@ -56,47 +157,58 @@ void OnInterrupt(int signal, siginfo_t*, void*, void*) {
 
 void OnHangUp(int signal, siginfo_t*, void*, void*) {
     Warning("SIG: Suspending on a SIGHUP\n");
-    if (!std::exchange(suspend.isUnderWay, true)) {
+    hangUp.terminates |= CancelTermination();
+    if (!std::exchange(hangUp.isWanted, true)) {
+        hangUp.isTried = true;
         QEVRequestSuspend(OnSuspendEnded, nullptr);
     }
     Sig_Continue(signal);
 }
 
 void OnTermination(int signal, siginfo_t*, void*, void*) {
-    if (suspend.isUnderWay) {
+    if (hangUp.isWanted) {
         Warning("SIG: Suspending before the SIGTERM\n");
-        suspend.powersOffOnFailure = true;
+        hangUp.terminates = true;
         VUI_EndQuestions(VUIEnd::Suspend);
+        if (!hangUp.isTried) {  // the last chance
+            ScheduleTry(0);
+        }
+    } else if (ConfigDB_GetBool(false, "signal.suspendOnHUP")) {
+        CancelTermination();
+        VERIFY(Poll_Callback(PollMaskMainThread, 0, OnNoHangUp, nullptr, PollRTime,
+                             kHangUpFollowsUs, nullptr) == PollSuccess);
     } else {
-        Warning("SIG: Powering off on a SIGTERM\n");
-        QEVRequestPowerOff();
+        Terminate();
     }
     Sig_Continue(signal);
 }
 
-void SetCallback(int signal, SigCallbackFn fn, bool isWanted) {
-    static std::set<int> taken;
-    if (isWanted && taken.insert(signal).second) {
-        Sig_RegisterCallback(signal, SigDeferred, fn, nullptr);
-    } else if (!isWanted && taken.erase(signal) != 0) {
-        Sig_RegisterCallback(signal, SigDefault, nullptr, nullptr);
-    }
-}
-
 // The first row of the table: its record is the last one to be powered off.
 bool SigQEV_PowerOn() {
+    const bool suspends = ConfigDB_GetBool(false, "signal.suspendOnHUP");
     SetCallback(SIGINT, OnInterrupt, true);
-    SetCallback(SIGHUP, OnHangUp, ConfigDB_GetBool(false, "signal.suspendOnHUP"));
-    SetCallback(SIGTERM, OnTermination, ConfigDB_GetBool(false, "signal.powerOffOnTERM"));
+    SetCallback(SIGHUP, OnHangUp, suspends);
+    SetCallback(SIGTERM, OnTermination,
+                suspends || ConfigDB_GetBool(false, "signal.powerOffOnTERM"));
     Device_Register(new SigDevice);
+    if (hangUp.isWanted && !hangUp.isTried) {  // a restart has come in between
+        ScheduleTry(kNextTryUs);
+    }
     return true;
 }
 
 void SigQEV_PowerOff(Device* device) {
+    HoldGuest(false);
     // What comes while the machine restarts, as for a hot plug, is carried out when it runs again.
-    if (!powerCycleWishes.restarting) {
-        for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
-            SetCallback(signal, nullptr, false);
+    if (!PowerCycle_IsRestarting()) {
+        // Once the guest is saved, a late signal has nothing to add: the process is about to end.
+        if (!std::exchange(hangUp, {}).isWanted) {
+            for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
+                SetCallback(signal, nullptr, false);
+            }
+        }
+        if (CancelTermination()) {
+            QEVRequestPowerOff();  // nothing is to wait for an answer any more
         }
     }
     Device_DefaultPowerOff(device);

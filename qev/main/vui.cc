@@ -24,8 +24,8 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/userMessages.h"
@@ -241,36 +241,36 @@ int CancelAnswer(const char* const* buttons, int defaultAnswer) {
 }
 
 void EndPending(VUIEnd end) {
+    // A machine that restarts has to come back before it can power off.
+    const bool cancels =
+        end == VUIEnd::PowerOff && PowerCycle_GetState().phase != PowerPhase::Restarting;
     for (const Dialog& dialog : CopyPendingDialogs()) {
         if (dialog.isNews) {
             LeaveUnread(dialog.id);
         } else {
             Log("VUI ending dialog %d\n", dialog.id);
-            VUIDialogReply(dialog.id, end == VUIEnd::PowerOff ? dialog.cancelAnswer : dialog.answer,
+            VUIDialogReply(dialog.id, cancels ? dialog.cancelAnswer : dialog.answer,
                            VUIReplySource::Process);
         }
     }
 }
 
-// The main loop has yet to come to a power-off or suspend, which later dialogs mustn't keep it
-// from.
-std::atomic<int> passesToEnd = 0;
-std::atomic<VUIEnd> endingFor = VUIEnd::Suspend;
+std::atomic<int> urgentPowerOffs = 0;  // VUIUrgentRequest that live
+std::atomic<int> urgentSuspends = 0;
 
-// What a question on this thread has to give way to. The main loop may have passed on while a
-// virtual CPU is still on its way out.
-std::optional<VUIEnd> GetCurrentEnd() {
-    if (QEV_GetCurrentVCPU() >= 0 && theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
-        return VUIEnd::PowerOff;
-    }
-    return passesToEnd > 0 ? std::optional(endingFor.load()) : std::nullopt;
+std::atomic<int>& CountOf(VUIEnd end) {
+    return end == VUIEnd::PowerOff ? urgentPowerOffs : urgentSuspends;
 }
 
-void CountPass(void*) {
-    if (--passesToEnd > 0) {
-        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
-                             nullptr) == PollSuccess);
+// What a question on this thread has to give way to.
+std::optional<VUIEnd> GetCurrentEnd() {
+    if (PowerCycle_IsPowerOffAwaited() || urgentPowerOffs > 0) {
+        return VUIEnd::PowerOff;
     }
+    // The virtual CPUs of a machine that restarts have to stop.
+    const bool hasToStop =
+        PowerCycle_GetState().phase == PowerPhase::Restarting && QEV_GetCurrentVCPU() >= 0;
+    return hasToStop || urgentSuspends > 0 ? std::optional(VUIEnd::Suspend) : std::nullopt;
 }
 
 // ---- The guest meanwhile ------------------------------------------------------------------------
@@ -306,6 +306,63 @@ class GuestWait {
     const bool isPaused_;
 };
 constexpr int kWaitMs = 50;
+
+// ---- What a restart needn't ask -----------------------------------------------------------------
+
+// What the user has decided, or read, while the machine powered on. A restart, as for a hot plug,
+// takes it as it is. But once: a question that comes again behind its answer wants another one.
+struct Settled {
+    std::string text;
+    int answer;
+    uint32_t powerOn;  // that has asked or used it last
+};
+std::vector<Settled>& settled = *new std::vector<Settled>;  // guarded by the dialogs' lock
+
+std::optional<int> TakeSettled(const std::string& text) {
+    if (!PowerCycle_IsRestarting()) {
+        return std::nullopt;
+    }
+    const ExclLockScope lock(VuiLock());
+    const uint32_t powerOn = PowerCycle_CountPowerOns();
+    const auto found = std::ranges::find_if(settled, [&](const Settled& earlier) {
+        return earlier.powerOn != powerOn && earlier.text == text;
+    });
+    if (found == settled.end()) {
+        return std::nullopt;
+    }
+    found->powerOn = powerOn;
+    return found->answer;
+}
+
+void Settle(const std::string& text, int answer) {
+    const PowerPhase phase = PowerCycle_GetState().phase;
+    const bool restarts = PowerCycle_IsRestarting();
+    if (!restarts && phase != PowerPhase::Starting && phase != PowerPhase::Launching) {
+        return;
+    }
+    const ExclLockScope lock(VuiLock());
+    const uint32_t powerOn = PowerCycle_CountPowerOns();
+    if (!restarts) {  // an earlier machine's don't count
+        std::erase_if(settled, [=](const Settled& other) { return other.powerOn != powerOn; });
+    }
+    settled.push_back({text, answer, powerOn});
+}
+
+// The answer to a question or hint: an earlier one, or that of `ask`.
+template <typename Ask>
+int AskUnlessSettled(const MsgList& messages, Ask ask) {
+    const std::string text = Msg_ListToString(messages);
+    if (const std::optional<int> answer = TakeSettled(text)) {
+        Log("VUI: The answer is the earlier one, %d: %s\n", *answer, text.c_str());
+        return *answer;
+    }
+    if (PowerCycle_IsRestarting() && VThread_CurID() == qevThreadID) {
+        ZoradTransport_ServerResumeListen();  // clients may answer
+    }
+    const int answer = ask();
+    Settle(text, answer);
+    return answer;
+}
 
 bool IsNews(VUIDialogType type, int detail) {
     return type == VUIDialogType::Post ||
@@ -357,9 +414,20 @@ const char* IdOf(const MsgList& messages) {
 // News don't hold up a machine that runs or goes, nor those who have asked something of it. Where
 // it doesn't start they are read before the process ends.
 bool GoesOn() {
-    return theCurrentVM == nullptr
-               ? machineHasGone.load()
-               : theCurrentVM->runState != VM_POWERING_ON && theCurrentVM->runState != VM_NO_START;
+    const PowerState state = PowerCycle_GetState();
+    switch (state.phase) {
+        case PowerPhase::Off:
+            return state.why != PowerReason::None;
+        case PowerPhase::Starting:
+            return false;
+        case PowerPhase::Launching:
+        case PowerPhase::On:
+        case PowerPhase::Restarting:
+            return true;
+        case PowerPhase::Ending:
+            return state.why != PowerReason::Failed && state.why != PowerReason::NoStart;
+    }
+    NOT_REACHED();
 }
 
 void PostList(MsgSeverity severity, const MsgList& messages) {
@@ -384,20 +452,22 @@ unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const 
     if (VUINoConnection(true)) {
         Warning("Question without a remote UI: %s\n", IdOf(messages));
     }
-    const int answer = static_cast<int>(defaultButton);
-    return static_cast<unsigned>(
-        VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer, guest));
+    const int defaultAnswer = static_cast<int>(defaultButton);
+    return static_cast<unsigned>(AskUnlessSettled(messages, [&] {
+        return VUIDialogDequeue(VUIDialogType::Question, defaultAnswer, messages, buttons,
+                                defaultAnswer, guest);
+    }));
 }
 
 thread_local const VUIClientRequest* clientRequest = nullptr;  // the innermost one
 
-// The terminal is where the user is, but a client may be quicker, and others aren't kept waiting.
+// Something that has to be decided. The terminal is where the user is, but a client may be quicker,
+// and others aren't kept waiting.
 int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, int defaultAnswer,
                   const MsgList& messages) {
     const GuestWait guest;
-    const bool isNews = IsNews(type, detail);
     Dialog dialog = {.type = type,
-                     .isNews = isNews,
+                     .isNews = false,
                      .id = 0,
                      .answer = defaultAnswer,
                      .cancelAnswer = CancelAnswer(buttons, defaultAnswer)};
@@ -412,7 +482,7 @@ int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, in
     ShowDialog(type, detail, messages, type == VUIDialogType::Question ? buttons : nullptr,
                dialog.id);
     const std::string text = Msg_ListToString(messages);
-    const OpenQuestion question(isNews);
+    const OpenQuestion question(false);
     const Timeouts timeouts;
     while (IsPending(dialog)) {
         if (const std::optional<VUIEnd> end = GetCurrentEnd()) {
@@ -420,18 +490,17 @@ int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, in
             break;
         }
         if (VUIClientRequest::HasClientLeft()) {
-            Log("VUI withdrawing dialog %d: the client that caused it has left\n", dialog.id);
+            Log("VUI withdrawing dialog %d: nobody needs its answer any more\n", dialog.id);
             if (!TakeTerminal(dialog)) {
                 MsgTerminalWrite(
                     STDOUT_FILENO,
-                    Msg_LocalizeString("@&!*@*@(msg.vui.withdrawn)\nThe client that caused this "
-                                       "question has left: no answer is needed any more.\n"));
+                    Msg_LocalizeString(
+                        "@&!*@*@(msg.vui.withdrawn)\nNo answer is needed any more.\n"));
             }
             VUIDialogReply(dialog.id, defaultAnswer, VUIReplySource::Process);
             break;
         }
-        const bool isForClient =
-            !isNews && VUIClientRequest::IsClientThere() && !timeouts.IsOver(type);
+        const bool isForClient = VUIClientRequest::IsClientThere() && !timeouts.IsOver(type);
         std::optional<unsigned> answer;
         if (HasTerminal(dialog)) {
             if (TakeTerminal(dialog)) {
@@ -460,35 +529,39 @@ int AskOnTerminal(VUIDialogType type, int detail, const char* const* buttons, in
 unsigned TerminalQuestionList(const char* const* buttons, unsigned defaultButton,
                               const MsgList& messages) {
     const int defaultAnswer = static_cast<int>(defaultButton);
-    return static_cast<unsigned>(
-        AskOnTerminal(VUIDialogType::Question, defaultAnswer, buttons, defaultAnswer, messages));
+    return static_cast<unsigned>(AskUnlessSettled(messages, [&] {
+        return AskOnTerminal(VUIDialogType::Question, defaultAnswer, buttons, defaultAnswer,
+                             messages);
+    }));
 }
 
 MsgHintAnswer TerminalHintList(MsgHintType type, const MsgList& messages) {
-    if (type == MsgHintType::Ok && GoesOn()) {
-        Msg_GetCallbacks().post(MsgSeverity::Info, IdOf(messages), Msg_ListToString(messages));
-        return MsgHintAnswer::NotShown;
-    }
-    const int answer = AskOnTerminal(
-        VUIDialogType::Hint, static_cast<int>(type),
-        type == MsgHintType::OkCancel ? Msg_OKCancelButtons : Msg_OKButtons, 0, messages);
-    return answer == static_cast<int>(MsgHintAnswer::Cancel) ? MsgHintAnswer::Cancel
-                                                             : MsgHintAnswer::Ok;
+    const int answer = AskUnlessSettled(messages, [&] {
+        if (type == MsgHintType::Ok) {  // there is nothing to decide
+            Msg_GetCallbacks().post(MsgSeverity::Info, IdOf(messages), Msg_ListToString(messages));
+            return static_cast<int>(MsgHintAnswer::NotShown);
+        }
+        return AskOnTerminal(VUIDialogType::Hint, static_cast<int>(type), Msg_OKCancelButtons, 0,
+                             messages);
+    });
+    return static_cast<MsgHintAnswer>(answer);
 }
 
 MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
     const GuestWait guest;
     const int detail = static_cast<int>(type);
     constexpr int kNotShown = static_cast<int>(MsgHintAnswer::NotShown);
-    int answer = kNotShown;
-    if (type == MsgHintType::Ok && GoesOn()) {
+    const int answer = AskUnlessSettled(messages, [&] {
+        if (type != MsgHintType::Ok || (!GoesOn() && HasReader())) {
+            return VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown,
+                                    guest);
+        }
+        if (!GoesOn()) {
+            Warning("HINT(no connection): %s\n", IdOf(messages));
+        }
         ShowUnread(VUIDialogType::Hint, detail, messages);
-    } else if (type != MsgHintType::Ok || HasReader()) {
-        answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown, guest);
-    } else {
-        Warning("HINT(no connection): %s\n", IdOf(messages));
-        ShowUnread(VUIDialogType::Hint, detail, messages);
-    }
+        return kNotShown;
+    });
     return answer < 0 || answer > kNotShown ? MsgHintAnswer::NotShown
                                             : static_cast<MsgHintAnswer>(answer);
 }
@@ -627,8 +700,7 @@ bool VUI_HasTreeClient() { return QEVVmdb_GetNumConnections("ui") != 0; }
 VUIGuestGoesOn::VUIGuestGoesOn() {
     // Until the power-on is complete, there is no guest to go on, and the locks guard what is being
     // set up.
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING ||
-        !theCurrentVM->reportedPoweredOn) {
+    if (PowerCycle_GetState().phase != PowerPhase::On) {
         return;
     }
     deviceLock_.emplace(Device_GetDefaultLock());
@@ -644,20 +716,15 @@ VUIGuestGoesOn::~VUIGuestGoesOn() {
     }
 }
 
-void VUI_EndQuestions(VUIEnd end) {
-    constexpr int kPasses = 2;  // the request may come behind this in the first
-    endingFor = end;
-    if (passesToEnd.exchange(kPasses) <= 0) {
-        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, nullptr, PollRTime, 0,
-                             nullptr) == PollSuccess);
-    }
-    EndPending(end);
-}
+void VUI_EndQuestions(VUIEnd end) { EndPending(end); }
 
-bool VUI_IsEndingForPowerOff() {
-    return (theCurrentVM != nullptr && theCurrentVM->runState == VM_POWER_OFF_REQUESTED) ||
-           (passesToEnd > 0 && endingFor == VUIEnd::PowerOff);
+VUIUrgentRequest::VUIUrgentRequest(VUIEnd end) : end_(end) {
+    ++CountOf(end_);
+    EndPending(end_);
 }
+VUIUrgentRequest::~VUIUrgentRequest() { --CountOf(end_); }
+
+bool VUI_IsEndingForPowerOff() { return GetCurrentEnd() == VUIEnd::PowerOff; }
 
 int VUI_AddStatusMessage(const char* message, ...) {
     va_list arguments;

@@ -27,16 +27,30 @@ enum class VUIReplySource {
 // nobody waits; false then.
 bool VUIDialogReply(int id, int answer, VUIReplySource source);
 
-// The machine is to power off, to be suspended or to be reset: questions that hold it up take the
-// answer that cancels, or the default one where the guest goes on later. News stay to be read, but
-// hold nobody up.
+// Questions give way to what would have to wait for their answers: a power-off, for which they take
+// the answer that cancels, and a suspend or a reset, for which they take the default one, since the
+// guest goes on later. News stay to be read, but hold nobody up.
 enum class VUIEnd { PowerOff, Suspend };
+// Ends those that are open. A power-off that the machine has begun ends later ones, too.
 void VUI_EndQuestions(VUIEnd end);
+// Such a request on its way to the main loop, which questions could keep from it. Ends those that
+// are open, and later ones while it lives.
+class VUIUrgentRequest {
+  public:
+    explicit VUIUrgentRequest(VUIEnd end);
+    ~VUIUrgentRequest();
+    VUIUrgentRequest(const VUIUrgentRequest&) = delete;
+    VUIUrgentRequest& operator=(const VUIUrgentRequest&) = delete;
+
+  private:
+    const VUIEnd end_;
+};
 // Questions are being cancelled for a power-off: nobody has chosen that answer.
 bool VUI_IsEndingForPowerOff();
 
-// While one lives, the thread carries out what a client has asked for. Its questions on the
-// terminal are withdrawn with their default answer when `isThere` says that the client has left.
+// While one lives, the thread carries out what a client has asked for, or something else that may
+// be over before the user answers. Its questions on the terminal are withdrawn with their default
+// answer when `isThere` says that the client has left, or that nobody needs an answer any more.
 // Until then they wait also where nobody is at the terminal, as in the background: a client may
 // answer them. All others take their default answer there.
 class VUIClientRequest {

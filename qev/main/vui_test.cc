@@ -13,6 +13,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
 #include "qev/main/pollQEV.h"
+#include "qev/main/powerCycleInt.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/vm.h"
@@ -45,10 +46,14 @@ class VUITest : public machineTest::Machine {
         PollQEV_Install();
         connections = 1;
         ASSERT_TRUE(initRow11.init());
+        PowerCycleMove(PowerEvent::PowerOn);
     }
     void TearDown() override {
         EXPECT_THAT(actions, IsEmpty());
         EXPECT_EQ(openDialogs, 0);
+        for (const PowerEvent event : {PowerEvent::Fail, PowerEvent::PowerOff, PowerEvent::Stop}) {
+            PowerCycleMove(event);
+        }
         connections = controlClients = controlInterfaces = 0;
         seen.clear();
         Poll_Exit();
@@ -121,32 +126,47 @@ TEST_F(VUITest, PowerOffAndSuspendEndQuestions) {
     const auto retry = [] {
         return MsgQuestion(Msg_RetryAbortButtons, 0, "@&!*@*@(msg.test.retry)Full.\n");
     };
-    const auto serveRequest = [] {
-        RunTimers();
-        RunTimers();
-    };
-    actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
+    std::optional<VUIUrgentRequest> request;
+    actions = {[&] { request.emplace(VUIEnd::PowerOff); }};
     EXPECT_EQ(retry(), 1u);
     EXPECT_EQ(retry(), 1u);  // before the main loop has come to the power-off
-    serveRequest();
-    actions = {[] { VUI_EndQuestions(VUIEnd::Suspend); }};
+    EXPECT_TRUE(VUI_IsEndingForPowerOff());
+    actions = {[&] { request.emplace(VUIEnd::Suspend); }};
+    request.reset();
     EXPECT_EQ(retry(), 0u);
-    serveRequest();
+    request.reset();
     actions = {[] { VUI_EndQuestions(VUIEnd::PowerOff); }};
     EXPECT_EQ(Ask(), 1u);  // has no button that cancels
-    serveRequest();
-    // A virtual CPU asks again before it stops.
-    VM vm;
-    vm.runState = VM_POWER_OFF_REQUESTED;
-    theCurrentVM = &vm;
-    QEV_SetCurrentVCPU(0);
-    EXPECT_EQ(retry(), 1u);
-    EXPECT_TRUE(VUI_IsEndingForPowerOff());
-    QEV_SetCurrentVCPU(-1);
-    theCurrentVM = nullptr;
     actions = {[] { VUI_EndQuestions(VUIEnd::Suspend); }};
     Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.test.post)Too late.\n");
-    serveRequest();
+
+    // Until the machine has stopped, but not what comes behind that.
+    PowerCycleMove(PowerEvent::Run);
+    PowerCycleMove(PowerEvent::PowerOff);
+    EXPECT_EQ(retry(), 1u);
+    PowerCycleMove(PowerEvent::Stop);
+    actions = {[] { Reply(lastDialog, 0); }};
+    EXPECT_EQ(retry(), 0u);
+}
+
+TEST_F(VUITest, ARestartTakesTheStartsAnswers) {
+    const auto reply = [](int answer) { return [=] { Reply(lastDialog, answer); }; };
+    actions = {reply(1), reply(0)};
+    EXPECT_EQ(Ask(), 1u);
+    EXPECT_EQ(Ask(), 0u);  // the first answer didn't help
+    for (int restart = 0; restart < 2; restart++) {
+        PowerCycleMove(PowerEvent::Run);
+        PowerCycleMove(PowerEvent::Launched);
+        actions = {reply(0)};
+        EXPECT_EQ(Ask(), 0u);  // the guest runs: that is another matter
+        PowerCycleMove(PowerEvent::Resume);
+        PowerCycleMove(PowerEvent::Stop);
+        PowerCycleMove(PowerEvent::PowerOn);
+        EXPECT_EQ(Ask(), 1u);
+        EXPECT_EQ(Ask(), 0u);
+    }
+    actions = {reply(1)};
+    EXPECT_EQ(Ask(), 1u);  // once more than at the start
 }
 
 TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
@@ -177,10 +197,8 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
     EXPECT_EQ(Ask(), 0u);
     EXPECT_EQ(inner, 1u);
     // One that the guest needn't wait for; one that comes meanwhile holds it up all the same.
-    VM vm;
-    vm.runState = VM_RUNNING;
-    vm.reportedPoweredOn = true;
-    theCurrentVM = &vm;
+    PowerCycleMove(PowerEvent::Run);
+    PowerCycleMove(PowerEvent::Launched);
     qevThreadID = VThread_CurID();
     {
         const VUIGuestGoesOn guestGoesOn;
@@ -203,7 +221,6 @@ TEST_F(VUITest, QuestionsOnTheTerminalAreAnsweredThereOrByAClient) {
     actions = {[] {}, [&] { type("1\n"); }};
     EXPECT_EQ(Msg_Hint(MsgHintType::OkCancel, "@&!*@*@(msg.test.hint)Mind this.\n"),
               MsgHintAnswer::Cancel);
-    theCurrentVM = nullptr;
     {  // the user is there, but whoever has caused the question isn't any more
         bool isThere = true;
         const VUIClientRequest request([&] { return isThere; });

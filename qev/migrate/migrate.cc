@@ -27,10 +27,12 @@
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/checkpoint/stateFiles.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/nvram/nvman.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/migrate/migrateDevices.h"
 #include "qev/migrate/migrateHosted.h"
 #include "qev/migrate/migrateInt.h"
 #include "qev/operations/operations.h"
@@ -602,14 +604,14 @@ void RefusePowerOn() {
     if (!moved.empty()) {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.migrate.moved)This virtual machine has moved to '%s'. Start "
-                          "it there. If it is nowhere else any more, remove the line \"%s\" from "
-                          "this machine's file.\n",
+                          "it there. If it is nowhere else any more, start it here once with the "
+                          "option \"-s %s=FALSE\".\n",
                           moved.c_str(), kDisabledKey);
     } else if (!perhaps.empty()) {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.migrate.lost)This virtual machine may have moved to '%s'. "
-                          "If it is there, start it there. Otherwise remove the line \"%s\" from "
-                          "this machine's file.\n",
+                          "If it is there, start it there. Otherwise start it here once with the "
+                          "option \"-s %s=FALSE\".\n",
                           perhaps.c_str(), kDisabledKey);
     } else {
         Msg_AppendAndPost(MsgSeverity::Error,
@@ -625,7 +627,9 @@ bool Migrate_PowerOn() {
         return false;
     }
     if (!Migrate_IsDestination()) {
-        ForgetWhereItWent();  // the user has enabled the file again
+        // The user has enabled the file again, or this run: the next needn't be told.
+        ConfigDB_UnsetInDictionary(ConfigLayer::Config, kDisabledKey);
+        ForgetWhereItWent();
     }
     if (!FSR_WaitForSource()) {
         return false;
@@ -727,6 +731,10 @@ void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
     }
     Log("Received migrate 'from' request for mid id %ld, src ip <%s>.\n",
         static_cast<long>(spec->migrationId), MigrateSpec_AddressText(spec->source).c_str());
+    MsgList reasons;
+    if (!MigrateDevices_TakeOver(*spec, &reasons)) {
+        return Zorad_ReplyError(request, reasons);
+    }
     EnsureHostLogFile();
     // If the machine doesn't come, its disks belong to the source.
     SnapshotQEV_SetPowerOffActionEnabled(false);

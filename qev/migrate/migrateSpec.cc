@@ -14,6 +14,7 @@
 namespace {
 
 constexpr size_t kMaxTextBytes = 64 << 10;
+constexpr std::string_view kMachine = "machine.";
 constexpr size_t kMinSecretBytes = 16;
 
 // What would take more than one connection between two processes with the same disks.
@@ -90,6 +91,15 @@ std::optional<MigrateSpec> MigrateSpec_Parse(std::span<const uint8_t> text, bool
         .invalidateSourceConfig = Dictionary_GetBool(dict.get(), false, "invalidateSourceConfig"),
         .destinationName = Dictionary_GetString(dict.get(), "", "destinationName").value_or(""),
     };
+    Dictionary_Iterate(
+        dict.get(),
+        [&spec](const std::string& key, const std::string& text, int) {
+            if (key.starts_with(kMachine)) {
+                spec.machine.push_back({key.substr(kMachine.size()), text});
+            }
+            return true;
+        },
+        false);
     if (spec.migrationId == 0) {
         MsgList_Append(messages,
                        "@&!*@*@(msg.migrate.spec.id)The migration has no \"migrationId\".\n");

@@ -10,6 +10,8 @@
 //     invalidateSourceConfig = "TRUE"          the source's file can't be powered on afterwards
 //     destinationName = "b.example:/vm/b.qev"  where its user is then told to look for the machine;
 //                                              the destination's address by default
+//     machine.memsize = "2048"                 the settings of the source's file, with full paths:
+//                                              what the destination's lacks is added to it
 //
 // It is written like a machine's file. Kinds of migration that this host has no means for are known
 // by their keys, and refused.
@@ -21,8 +23,14 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 struct MsgList;
+
+struct MigrateSetting {
+    std::string name;
+    std::string value;
+};
 
 struct MigrateSpec {
     uint64_t migrationId = 0;
@@ -33,6 +41,7 @@ struct MigrateSpec {
     bool highPriority = true;
     bool invalidateSourceConfig = false;
     std::string destinationName;
+    std::vector<MigrateSetting> machine;
 };
 
 // Empty, with the reason in `messages`, for what can't be used. `isSource`: this process is the one

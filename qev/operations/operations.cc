@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -22,6 +23,7 @@ struct OperationRecord {
     bool hurried = false;
     bool interrupted = false;
     bool ended = false;
+    std::optional<VUIUrgentRequest> urgent;  // a question has held it up, and it has yet to begin
 
     bool IsUnderWay() const { return state == State::UnderWay; }
     bool IsWaiting() const { return state == State::Waiting; }
@@ -69,6 +71,7 @@ bool Passes(const OperationRecord& wanted, const OperationRecord& other) {
 
 void Leave(const Record& record) {
     record->state = State::Over;
+    record->urgent.reset();
     std::erase(records, record);
     LookAgain();
 }
@@ -115,20 +118,20 @@ bool MakeRoom(const OperationRecord& wanted, const Record& other) {
 }
 
 // A virtual CPU that asks something can't be stopped, nor can the main thread do anything else.
-bool AwaitsAnswer(Operation wanted) {
-    const OperationRule rule = Operations_GetRule(wanted, Operation::Question);
+bool AwaitsAnswer(const Record& wanted) {
+    const OperationRule rule = Operations_GetRule(wanted->request.operation, Operation::Question);
     if (questions == 0 || rule == OperationRule::Begin) {
         return false;
     }
     isHeldByQuestion = true;
     if (rule == OperationRule::End) {
-        VUI_EndQuestions(VUIEnd::Suspend);
+        wanted->urgent.emplace(VUIEnd::Suspend);
     }
     return questions != 0;
 }
 
 bool MayBegin(const Record& wanted) {
-    bool may = !AwaitsAnswer(wanted->request.operation);
+    bool may = !AwaitsAnswer(wanted);
     bool isBefore = std::ranges::none_of(records, [&](const Record& other) {
         return other->IsUnderWay() && Passes(*wanted, *other);
     });
@@ -164,6 +167,7 @@ void Begin(const Record& record) {
         return EndUnanswered(record, OperationEnd::Unwanted);
     }
     record->state = State::UnderWay;
+    record->urgent.reset();
     record->hurried = record->interrupted = false;
     record->request.begin(OperationTicket(record));
 }

@@ -416,7 +416,13 @@ bool PrepareTopLink(Consolidation* job) {
             QEVVmdb_LoadConfig();
             job->helperBranches++;
         }
-        return !job->error.Failed();
+        if (job->error.type != SNAPSHOT_E_MAXSNAPSHOTS) {
+            return !job->error.Failed();
+        }
+        // The disk has as many links as it can, and deleting snapshots is the way out.
+        Log("%s: No room for another branch, performing synchronous consolidate.\n", "SnapshotQEV");
+        job->error = {};
+        job->totalItems--;
     }
     if (job->helperBranches <= job->maxIterations || job->forceSync) {
         CombineUnderStun(job);
@@ -434,6 +440,16 @@ bool PrepareTopLink(Consolidation* job) {
     job->branched = false;
     job->helperBranches = 0;
     return true;
+}
+
+// The disk library combines a disk with its digest in one go only.
+bool HasDigest(const SnapshotWorkItem& item) {
+    DiskLibHandle* handle = nullptr;
+    DiskLibInfo info;
+    const DiskLibError error = DiskLib_OpenWithInfo(
+        item.links[item.firstLink], OPEN_NOIO | OPEN_RDONLY, item.Keys(), &handle, &info);
+    const std::unique_ptr<DiskLibHandle> link(handle);
+    return !DiskLib_Failed(error) && !info.digestFileName.empty();
 }
 
 void PickItem(void* data, int stunned) {
@@ -454,6 +470,11 @@ void PickItem(void* data, int stunned) {
         }
         if (job->error.Failed() || !job->item) {
             return UnstunAndEnd(job);
+        }
+        if (HasDigest(*job->item)) {
+            Disk_CloseAll();
+            CombineUnderStun(job);
+            continue;
         }
         DiskHandle* const disk = job->CurrentDisk();
         if (disk == nullptr) {

@@ -35,6 +35,7 @@
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/checkpoint/stateFiles.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/snapshot/consolidate.h"
@@ -706,7 +707,7 @@ void SnapshotQEVEndTakes() {
     const std::vector<Request*> waiting = requests;
     for (Request* const request : waiting) {
         if (request->awaitsStun && request->stage == Request::Stage::Saving &&
-            theCurrentVM->restartPending) {
+            PowerCycle_IsRestarting()) {
             request->awaitsStun = false;
             request->stage = Request::Stage::Queued;
             request->ticket.BeginAgain();

@@ -1,4 +1,4 @@
-// The messages of guestMessages.x against Python's own XDR.
+// The messages of guestMessages.x against the encoding of XDR in a few lines of Python.
 #include <gtest/gtest.h>
 
 #include <span>
@@ -10,13 +10,16 @@
 
 namespace {
 
-// What a few lines of Python pack with `p`, an xdrlib.Packer.
+// What lines of Python pack with `i` for integers, `o` for bytes of any length, `s` for texts and
+// `c` for arrays of characters.
 std::string Pack(const std::string& lines) {
-    const std::string command =
-        "/usr/bin/python3 -W ignore -c 'import sys, xdrlib; p = xdrlib.Packer(); i = p.pack_int; "
-        "s = lambda t: p.pack_string(t.encode()); c = lambda t, n: [i(b) for b in "
-        "t.encode().ljust(n, b\"\\0\")]\n" +
-        lines + "\nsys.stdout.buffer.write(p.get_buffer())'";
+    const std::string command = R"(/usr/bin/python3 -c 'import struct, sys
+put = sys.stdout.buffer.write
+i = lambda number: put(struct.pack(">i", number))
+o = lambda data: put(struct.pack(">I", len(data)) + data + bytes(-len(data) % 4))
+s = lambda text: o(text.encode())
+c = lambda text, length: [i(byte) for byte in text.encode().ljust(length, b"\0")]
+)" + lines + "'";
     const TestShellResult packed = TestShell_Run(command);
     EXPECT_EQ(packed.status, 0);
     return packed.output;
@@ -34,7 +37,7 @@ TEST(GuestMessages, AreReadAsPythonPacksThem) {
 
     // The optional parts of the newer list.
     ASSERT_TRUE(nics.Read(Pack("i(3); i(1); i(1); s(\"00:0c\"); i(1)\n"
-                               "i(1); p.pack_bytes(bytes([10, 0, 0, 5])); i(24); i(1); i(4); i(0)\n"
+                               "i(1); o(bytes([10, 0, 0, 5])); i(24); i(1); i(4); i(0)\n"
                                "i(0); i(0); i(0); i(0)\n"
                                "i(0); i(1); i(1); s(\"host\"); i(0); i(0); i(0); i(0); i(0); i(0)"),
                           xdr_GuestNicProto));
@@ -43,7 +46,7 @@ TEST(GuestMessages, AreReadAsPythonPacksThem) {
     EXPECT_STREQ(*info.dns->hostName, "host");
 
     XdrMessage<UnityWindowContentsChunk> chunk;
-    const std::string pack = "i(1); i(1); i(7); i(0); p.pack_bytes(bytes(";
+    const std::string pack = "i(1); i(1); i(7); i(0); o(bytes(";
     EXPECT_TRUE(chunk.Read(Pack(pack + "49152))"), xdr_UnityWindowContentsChunk));
     EXPECT_FALSE(chunk.Read(Pack(pack + "49153))"), xdr_UnityWindowContentsChunk));
 }

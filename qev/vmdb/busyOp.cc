@@ -4,6 +4,7 @@
 #include "lib/panic/panic.h"
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/main/appState.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -22,7 +23,6 @@ struct BusyOp {
 };
 std::optional<BusyOp> busyOp;
 std::string snapshotCommand;
-bool requestReset = false;
 
 VmdbError WriteFailure(VmdbCtx* context, VmdbError error) {
     if (error == VMDB_CANCELED) {
@@ -111,7 +111,7 @@ VmdbError HandlePoweredOff(VmdbCtx* context) {
         default:
             break;
     }
-    if (requestReset) {
+    if (PowerCycle_IsRestarting()) {
         return VMDB_FALSE;
     }
     // Also one that had resumed, and has gone before it could report.
@@ -290,6 +290,3 @@ bool QEVVmdb_InExecRequest() {
     }
     return Vmdb_IsSet(context.get(), kExecNew) == VMDB_SUCCESS;
 }
-
-void QEVVmdb_SetRequestReset(bool on) { requestReset = on; }
-bool QEVVmdb_GetRequestReset() { return requestReset; }

@@ -41,4 +41,3 @@ const std::string& QEVVmdb_GetSnapshotCommand();
 bool QEVVmdb_QueueSuspend(const char* softOption);
 // A request for an execution state is being carried out.
 bool QEVVmdb_InExecRequest();
-bool QEVVmdb_GetRequestReset();

@@ -12,7 +12,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
-#include "qev/main/qevInt.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
@@ -69,18 +69,10 @@ ZoradRequest FindAbandoned(const Device* device) {
     return {};
 }
 
-// The modules of a machine that restarts come back.
-bool IsRestarting() { return Operations_IsUnderWay(Operation::Restart); }
-
-// The modules have gone with their machine, and the process ends.
-bool HasPoweredOff() {
-    return theCurrentVM == nullptr ? machineHasGone.load()
-                                   : theCurrentVM->runState == VM_STOPPED && !IsRestarting();
-}
-
+// Where the modules have gone with their machine, the process ends.
 void ReplyNotAvailable(const ZoradRequest& request) {
-    HasPoweredOff() ? Zorad_ReplyPoweringOff(request)
-                    : Zorad_ReplyDeviceNotAvailable(request, request.state->deviceName);
+    PowerCycle_HasEnded() ? Zorad_ReplyPoweringOff(request)
+                          : Zorad_ReplyDeviceNotAvailable(request, request.state->deviceName);
 }
 
 void Dispatch(const ZoradRequest& request) {
@@ -130,13 +122,13 @@ void RunCommand(const std::string& path) {
     const ZoradRequest request = ZoradRequest_Open(std::move(state));
     ZoradBootstrap_NoteRequest(request, module, operation);
     Device* const device = request.state->device;
-    if (device == nullptr && IsRestarting()) {
+    if (device == nullptr && PowerCycle_IsRestarting()) {
         return;
     }
     if (device == nullptr) {
         Log("%s: unregistered device '%s'\n", name, module.c_str());
-        return HasPoweredOff() ? Zorad_ReplyPoweringOff(request)
-                               : Zorad_ReplyUnrecognizedDevice(request, module);
+        return PowerCycle_HasEnded() ? Zorad_ReplyPoweringOff(request)
+                                     : Zorad_ReplyUnrecognizedDevice(request, module);
     }
     Log_Level(LOG_LEVEL_VERBOSE, "Dispatching Zorad command '%s.%s'\n", module.c_str(),
               operation.c_str());
@@ -174,7 +166,8 @@ void Zorad_FieldsDetach(Device* device) {
     }
     for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
         ZoradRequestState& state = *request.state;
-        if (state.device == device && IsRestarting() && (state.outlives || !state.isBegun)) {
+        if (state.device == device && PowerCycle_IsRestarting() &&
+            (state.outlives || !state.isBegun)) {
             state.device = nullptr;
             state.work = nullptr;  // the poll loop drops it
         }
@@ -253,7 +246,7 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
     state->payload.assign(frame.data.begin(), frame.data.end());
     const ZoradRequest request = ZoradRequest_Open(std::move(state));
     ZoradBootstrap_NoteRequest(request, module, operation);
-    if (device == nullptr && IsRestarting()) {
+    if (device == nullptr && PowerCycle_IsRestarting()) {
         return;
     }
     if (device == nullptr) {

@@ -18,6 +18,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/userMessages.h"
@@ -65,13 +66,14 @@ bool HasCollectedMessages() {
 }
 
 BootstrapFields::QevState GetState() {
-    if (qevState.resetRequested) {
-        return BootstrapFields::QEV_STATE_ON;
-    }
     switch (AppState_Get(AppStateVariable::Power)) {
         case APPSTATE_POWERED_ON:
             return BootstrapFields::QEV_STATE_ON;
         case APPSTATE_POWERED_OFF:
+            if (PowerCycle_IsRestarting()) {
+                return BootstrapFields::QEV_STATE_ON;
+            }
+            [[fallthrough]];
         case APPSTATE_POWERING_ON:
             return AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT
                        ? BootstrapFields::QEV_STATE_SUSPENDED
@@ -119,7 +121,7 @@ void AnswerFailedPowerOn() {
 }
 
 void TakePowerOffSnapshot() {
-    if (qevState.resetRequested || !SnapshotQEV_IsPowerOffActionEnabled()) {
+    if (PowerCycle_IsRestarting() || !SnapshotQEV_IsPowerOffActionEnabled()) {
         return;
     }
     const std::string action = ConfigDB_GetString("", "snapshot.action").value_or("");
@@ -131,7 +133,7 @@ void TakePowerOffSnapshot() {
 
 void PoweredOff(int oldCode) {
     joinedResets.clear();
-    if (IsPowerOnPending() && !qevState.resetRequested) {
+    if (IsPowerOnPending() && !PowerCycle_IsRestarting()) {
         if (oldCode == APPSTATE_POWERED_ON) {  // it is a reset's, which the power-off has overtaken
             Zorad_ReplyPoweringOff(std::exchange(powerOnRequest, {}));
         } else {

@@ -10,6 +10,7 @@
 #include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/vmdb/vmdb.h"
+#include "qev/main/vui.h"
 #include "qev/zorad/zorad.h"
 
 struct ZoradFrame;
@@ -47,7 +48,11 @@ struct ZoradRequestState {
     const void* workArgument = nullptr;
     uint32_t workFlags = 0;
     uint64_t workClasses = 0;
+    std::unique_ptr<VUIUrgentRequest> urgent;  // null for those that questions may hold up
 };
+
+// Questions to the user give way to the request until its work has been called.
+void ZoradRequest_HoldOffQuestions(const ZoradRequest& request, VUIEnd end);
 
 // Makes it one of the open requests.
 ZoradRequest ZoradRequest_Open(std::unique_ptr<ZoradRequestState> state);

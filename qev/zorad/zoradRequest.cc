@@ -39,6 +39,7 @@ void RunWork(void* data) {
         std::ranges::find(all, data, [](const ZoradRequest& r) -> void* { return r.state.get(); });
     if (request != all.end()) {
         request->state->isBegun = true;
+        const auto urgent = std::move(request->state->urgent);
         std::exchange(request->state->work, nullptr)(*request, request->state->workArgument);
     }
 }
@@ -61,6 +62,7 @@ bool Close(const ZoradRequest& request) {
         Poll_CallbackRemove(request.state->workClasses, request.state->workFlags, RunWork,
                             request.state.get(), PollRTime);
     }
+    request.state->urgent.reset();
     return true;
 }
 
@@ -184,6 +186,10 @@ std::span<const uint8_t> ZoradRequest_GetPayload(const ZoradRequest& request) {
 void ZoradRequest_OutliveRestart(const ZoradRequest& request) { request.state->outlives = true; }
 
 void ZoradRequest_BeginAfterRestart(const ZoradRequest& request) { request.state->isBegun = false; }
+
+void ZoradRequest_HoldOffQuestions(const ZoradRequest& request, VUIEnd end) {
+    request.state->urgent = std::make_unique<VUIUrgentRequest>(end);
+}
 
 void ZoradRequest_QueueWork(const ZoradRequest& request, ZoradWorkFn work, const void* argument,
                             MXUserRecLock* lock, ZoradWorkTime time) {

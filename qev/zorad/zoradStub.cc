@@ -9,6 +9,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/zorad/zoradInt.h"
 #include "qev/zorad/zoradMessage.h"
 #include "qev/zorad/zoradValues.h"
 #include "zorad/modules/PowerState.h"
@@ -67,11 +68,12 @@ ZoradWorkTime MakeWayFor(const ZoradRequest& request, const ZoradOperation& oper
     const std::string_view name = operation.name;
     const bool runs = theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING;
     if (name == "InitiatePowerOff") {
-        VUI_EndQuestions(IsLeftToGuest(request, operation) ? VUIEnd::Suspend : VUIEnd::PowerOff);
+        ZoradRequest_HoldOffQuestions(
+            request, IsLeftToGuest(request, operation) ? VUIEnd::Suspend : VUIEnd::PowerOff);
         return runs ? ZoradWorkTime::Always : ZoradWorkTime::MachineRuns;
     }
     if (name == "InitiateSuspend" || (name == "InitiateReset" && runs)) {
-        VUI_EndQuestions(VUIEnd::Suspend);
+        ZoradRequest_HoldOffQuestions(request, VUIEnd::Suspend);
     }
     return ZoradWorkTime::MachineRuns;
 }

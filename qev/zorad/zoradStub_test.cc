@@ -6,10 +6,10 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/config/configParams.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/testing/ownTree.h"
-#include "qev/operations/operations.h"
 #include "qev/zorad/zoradInt.h"
 #include "qev/zorad/zoradMessage.h"
 #include "qev/zorad/zoradStub.h"
@@ -28,6 +28,7 @@ std::string answer;         // to a request of the socket: its messages, or "don
 std::vector<uint8_t> sent;  // the fields that came with it
 int snapshots = 0;          // in the tree; negative: it can't be read
 int cancelled = 0;
+bool restarts = false;  // the machine
 
 // Runs protoc on a file in `directory` or of a module, with `input` on its standard input.
 std::string Protoc(const std::string& option, const std::string& file, const std::string& input,
@@ -151,6 +152,8 @@ class ManagementModules : public machineTest::Machine {
 };
 
 }  // namespace
+
+bool PowerCycle_IsRestarting() { return restarts; }
 
 bool ZoradTransport_ServerSendResponse(const std::shared_ptr<ZoradTransportClient>&,
                                        const ZoradReply& reply) {
@@ -329,12 +332,13 @@ TEST_F(ManagementModules, RefusesWhileTheMachineStops) {
 TEST_F(ManagementModules, WaitForAMachineThatRestarts) {
     theCurrentVM->runState = VM_RESET_REQUESTED;  // the main loop has yet to see it
     EXPECT_EQ(Call("ZoradSample", "IncCounter"), "");
-    const OperationTicket restart = Operations_Enter({.operation = Operation::Restart});
+    restarts = true;
     PowerOff();
     EXPECT_EQ(answer, "");
     theCurrentVM = new VM;
     theCurrentVM->runState = VM_RUNNING;
     ASSERT_TRUE(PowerOnModule("ZoradSample"));
+    restarts = false;
     RunTimers();
     EXPECT_EQ(answer, "done");
 }

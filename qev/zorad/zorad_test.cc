@@ -15,8 +15,8 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/qevInt.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -34,6 +34,7 @@ int arrivals[2];       // a byte for each client that is handed over
 int handedOver = -1;   // its socket
 uint64_t clockNs = 0;  // 0: the host's
 std::vector<ZoradRequest> requests;
+bool hasEnded = false;  // the machine
 
 // Keeps its requests, and answers "Ping".
 constexpr ZoradClass kProbeClass = {
@@ -119,6 +120,8 @@ class Server : public AsyncSocketTest {
 };
 
 }  // namespace
+
+bool PowerCycle_HasEnded() { return hasEnded; }
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return arrivals[0]; }
@@ -290,14 +293,14 @@ TEST_F(Server, SaysThatTheMachineHasGone) {
     ask(1);
     ask(2);
     Zorad_Reset(requests.at(0));
+    hasEnded = true;
     theCurrentVM->runState = VM_STOPPED;
     Device_Remove(probe_);
     ask(3);
     PowerOff();
     Zorad_AppStateChanged(0, APPSTATE_POWERED_ON, APPSTATE_POWERED_OFF);
-    machineHasGone = true;
     ask(4);
-    machineHasGone = false;
+    hasEnded = false;
     EXPECT_THAT(Hear(client), ElementsAre("error 2 ZoradSample msg.rpc.error.poweringoff",
                                           "error 3 ZoradSample msg.rpc.error.poweringoff",
                                           "error 1 ZoradSample msg.rpc.error.poweringoff",

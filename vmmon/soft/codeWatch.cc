@@ -40,6 +40,12 @@ void CodeWatch::Advance(Member* member, TLB* supervisorTLB, TLB* userTLB) {
         if (now < nextRoundNs_) {
             return;
         }
+        // Each round gives its pages another version, so that none comes back to a page. After
+        // years of rounds no version is left, and pages stay open.
+        if (round_ == CodePages::kLastVersion - CodePages::kClosing) {
+            hasWork_ = false;
+            return;
+        }
         nextRoundNs_ = now + intervalNs_;
         for (CodePages::Page* const page : wanted_) {
             if (page->Change(CodePages::kWanted, CodePages::kClosing)) {
@@ -53,13 +59,8 @@ void CodeWatch::Advance(Member* member, TLB* supervisorTLB, TLB* userTLB) {
     if (!IsComplete()) {
         return;
     }
-    // Versions never come again. After years of changes none are left, and pages stay open.
     for (CodePages::Page* const page : closing_) {
-        if (version_ < CodePages::kLastVersion) {
-            const bool isWatched = page->Change(CodePages::kClosing, version_);
-            version_ += isWatched;
-            page->numWatches += isWatched;
-        }
+        page->Watch(CodePages::kClosing + round_);
     }
     closing_.clear();
     hasWork_ = !wanted_.empty();

@@ -6,7 +6,6 @@
 // inside guest code does so before it goes on. Who writes to a page in that time keeps it open.
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -40,16 +39,9 @@ class CodeWatch {
     // While no processor runs.
     void Add(Member* member) { members_.push_back(member); }
 
-    // Any processor: code in a page begins to run often, or does so while the page is open. One
-    // that is written again and again stays open for longer each time.
+    // Any processor: code in a page begins to run often, or does so while the page is open.
     void Ask(CodePages::Page* page) {
-        if (page->Get() == CodePages::kOpen && page->numWatches == 0) {
-            Want(page);
-        }
-    }
-    void AskAgain(CodePages::Page* page) {
-        if (++page->numSamples >> std::min<uint16_t>(page->numWatches, 15) != 0) {
-            page->numSamples = 0;
+        if (page->Get() == CodePages::kOpen && (!Waits() || page->IsDue())) {
             Want(page);
         }
     }
@@ -81,7 +73,6 @@ class CodeWatch {
     std::vector<CodePages::Page*> wanted_;
     std::vector<CodePages::Page*> closing_;  // in this round; empty between two
     uint64_t nextRoundNs_ = 0;
-    uint32_t version_ = CodePages::kFirstVersion;  // of the next page
 };
 
 }  // namespace soft

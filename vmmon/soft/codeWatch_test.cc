@@ -1,14 +1,30 @@
 // Code that changes while it runs often: nobody executes an old state of it after what was written
-// later has been seen.
+// later has been seen, and pages are watched where that pays.
 #include "vmmon/soft/codeWatch.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <random>
 #include <thread>
 #include <vector>
 
+#include "lib/misc/host/hostinfo.h"
+#include "vmmon/soft/tlb.h"
 #include "vmmon/testing/smallGuest.h"
+
+namespace {
+
+std::atomic<uint64_t> aheadNs;
+
+}  // namespace
+
+uint64_t Hostinfo_MonotonicTimeNS() {
+    return aheadNs + static_cast<uint64_t>(std::chrono::nanoseconds(
+                                               std::chrono::steady_clock::now().time_since_epoch())
+                                               .count());
+}
 
 namespace {
 
@@ -113,6 +129,48 @@ TEST(CodeWatch, LetsNobodyRunOldCode) {
         EXPECT_EQ(guest.Tell(0), "ax=0");
     }
     __atomic_store_n(&guest.At<uint32_t>(kStop), 1, __ATOMIC_RELEASE);
+}
+
+// A page whose code runs all the time, and is written in one period after the other.
+TEST(CodeWatch, WatchesPagesWhereThatPays) {
+    constexpr uint64_t kStepMs = 5;
+    alignas(kPageSize) static uint8_t memory[kPageSize];
+    CodePages pages(memory, sizeof memory);
+    CodePages::Page* const page = CodePages::Find(memory);
+    soft::CodeWatch watch(true);
+    soft::CodeWatch::Member member;
+    watch.Add(&member);
+    static soft::TLB supervisorTLB;  // so that they lie in zeros
+    static soft::TLB userTLB;
+    const struct {
+        uint64_t periodMs;  // of the writes
+        uint64_t leastPercent;
+        uint64_t mostWatches;
+    } cases[] = {
+        {60'000, 99, 1}, {3000, 98, 20}, {10, 0, 60},     {3000, 90, 20},
+        {300, 60, 200},  {10, 0, 60},    {60'000, 97, 1},
+    };
+    for (const auto& c : cases) {
+        uint64_t watchedMs = 0;
+        uint64_t numWatches = 0;
+        uint32_t last = page->Get();
+        for (uint64_t ms = 0; ms < 60'000; ms += kStepMs) {
+            if (ms % c.periodMs == 0) {
+                pages.Hold(0, 1);
+                pages.Release(0, 1);
+            }
+            watch.Ask(page);
+            watch.Attend(&member, &supervisorTLB, &userTLB);
+            const bool isWatched = page->Get() >= CodePages::kFirstVersion;
+            watchedMs += isWatched ? kStepMs : 0;
+            numWatches += isWatched && page->Get() != last;
+            last = page->Get();
+            aheadNs += kStepMs * 1'000'000;
+        }
+        SCOPED_TRACE(c.periodMs);
+        EXPECT_GE(watchedMs * 100 / 60'000, c.leastPercent);
+        EXPECT_LE(numWatches, c.mostWatches);
+    }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 // The library is loaded when the first machine needs it. Its thread never waits for the adapter, so
 // the host's connections are served while the guest is paused.
 #include <dlfcn.h>
+#include <malloc.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -41,10 +42,15 @@ constexpr in_addr_t kNameServer = kNetwork + 3;
 constexpr in_addr_t kFirstLease = kNetwork + 15;
 
 constexpr int kSocketBufferSize = 1 << 20;  // the host may grant less
+constexpr int kSendBufferSize = 208 << 10;  // of a connection that ends: the most that hosts grant
 constexpr size_t kMaxBacklog = 1024;        // frames for the guest that the socket has no room for
 constexpr int kFramesPerPass = 64;          // from the guest, before the host's sockets get a turn
 constexpr int kSendWaitMs = 50;
 constexpr uint32_t kIdleTimeoutMs = 60'000;
+
+// The library keeps a port of UDP for four minutes after its last datagram.
+constexpr int kPortAges = 8;
+constexpr int64_t kPortAgeNs = 240'000'000'000 / kPortAges;
 
 constexpr size_t kARPSenderSize = sizeof(MACAddress) + sizeof(in_addr);
 
@@ -64,6 +70,17 @@ std::mutex libraryLock;
 // closes sockets only while it is called.
 rlim_t numConnections = 0;
 rlim_t numOtherSockets = 0;
+// By how much the library's clock is ahead, see AgePorts. The lock guards it, too.
+int64_t clockAheadNs = 0;
+
+// For each connection the library allocates two buffers of 128 KiB, of which most are hardly used.
+// As mappings of their own they take what is written to them, and go with their connection. Left to
+// itself, the allocator stops making such mappings once one has been freed; memory that it uses
+// again is all touched, and stays for good.
+void KeepBuffersApart() {
+    constexpr int kLeastMapped = 64 << 10;
+    mallopt(M_MMAP_THRESHOLD, kLeastMapped);
+}
 
 // The library stays loaded. Empty on failure, with a message.
 std::optional<Library> LoadLibrary() {
@@ -111,20 +128,22 @@ void ResetOnClose(int socket, bool on) {
     setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
 }
 
-// A connection that its guest hasn't ended is reset: its peer would else take what has come so far
-// for all of it. The kernel does so when this process dies, too.
-void AddSocket(int socket) {
-    CountOf(socket)++;
-    ResetOnClose(socket, true);
-}
-
-// Before it is closed.
-void RemoveSocket(int socket) {
-    CountOf(socket)--;
+// Whether more of the guest's data may follow those that the kernel has.
+bool MaySendMore(int socket) {
     tcp_info info = {};
     socklen_t size = sizeof info;
     getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
-    ResetOnClose(socket, info.tcpi_state == TCP_ESTABLISHED || info.tcpi_state == TCP_CLOSE_WAIT);
+    return info.tcpi_state == TCP_ESTABLISHED || info.tcpi_state == TCP_CLOSE_WAIT;
+}
+
+// Lets the kernel take what the library still has of a connection, from a peer that reads slowly.
+void EnlargeSendBuffer(int socket) {
+    int bytes = 0;
+    socklen_t size = sizeof bytes;
+    getsockopt(socket, SOL_SOCKET, SO_SNDBUF, &bytes, &size);
+    if (bytes < 2 * kSendBufferSize) {  // the kernel doubles what it is given
+        setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &kSendBufferSize, sizeof kSendBufferSize);
+    }
 }
 
 // The offset of TCP's header; 0 when there is none, or not all of it.
@@ -136,17 +155,26 @@ size_t FindTCP(std::span<const uint8_t> datagram) {
     return isThere ? start : 0;
 }
 
-// The library opens a socket for each connection, port and ping of the guest's, and keeps those of
-// UDP for minutes. The machine's files need descriptors too: a suspension that finds none would
-// lose the machine.
-bool HasDescriptorFor(std::span<const uint8_t> datagram) {
+bool HasFlag(std::span<const uint8_t> datagram, uint8_t flag) {
     const size_t tcp = FindTCP(datagram);
-    if (tcp != 0 && (datagram[tcp + kTCPFlagsOffset] & kTCPFlagSYN) == 0) {
-        return true;  // of a connection that is open
-    }
+    return tcp != 0 && (datagram[tcp + kTCPFlagsOffset] & flag) != 0;
+}
+
+// Both addresses and both ports of a datagram of TCP.
+using Flow = std::array<uint8_t, 2 * sizeof(in_addr) + 2 * sizeof(in_port_t)>;
+Flow FlowOf(std::span<const uint8_t> datagram) {
+    Flow flow;
+    const uint8_t* const addresses = &datagram[kEthHeaderSize + kIPv4SourceOffset];
+    std::copy_n(&datagram[FindTCP(datagram)], 2 * sizeof(in_port_t),
+                std::copy_n(addresses, 2 * sizeof(in_addr), flow.begin()));
+    return flow;
+}
+
+// The machine's files need descriptors, too: a suspension that finds none would lose the machine.
+rlim_t MostSockets() {
     rlimit limit = {};
     getrlimit(RLIMIT_NOFILE, &limit);
-    return (tcp != 0 ? numConnections : numOtherSockets) < limit.rlim_cur / 3;
+    return limit.rlim_cur / 3;
 }
 
 // Makes urgent data ordinary. For urgent data that don't come, the library would send bytes of this
@@ -244,15 +272,15 @@ class Router {
             .guest_error = LogGuestError,
             .clock_get_ns = ReadClockNs,
             .register_poll_fd =
-                [](int fd, void*) {
+                [](int fd, void* data) {
                     if (fd >= 0) {
-                        AddSocket(fd);
+                        static_cast<Router*>(data)->AddSocket(fd);
                     }
                 },
             .unregister_poll_fd =
-                [](int fd, void*) {
+                [](int fd, void* data) {
                     if (fd >= 0) {
-                        RemoveSocket(fd);
+                        static_cast<Router*>(data)->RemoveSocket(fd);
                     }
                 },
             .notify = [](void*) {},
@@ -294,6 +322,13 @@ class Router {
     }
 
   private:
+    // One that is reset when its socket closes.
+    struct Connection {
+        Flow flow;
+        int socket;
+        bool isEnding;  // by the guest, but the library may still have some of its data
+    };
+
     bool RunPass() {
         const short wireEvents = backlog_.empty() ? POLLIN : POLLIN | POLLOUT;
         polled_.assign({{wire_.Get(), wireEvents, 0}});
@@ -314,8 +349,86 @@ class Router {
         if ((polled_.front().revents & POLLIN) != 0) {
             TakeFromGuest();
         }
+        if (numEnding_ != 0) {
+            LookAtEnding();
+        }
         return true;
     }
+
+    // ---- Sockets ----
+
+    // The library opens one for each connection, port and ping of the guest's.
+    //
+    // A connection that its guest hasn't ended is reset: its peer would else take what has come so
+    // far for all of it. The kernel does so when this process dies, too.
+    void AddSocket(int socket) {
+        CountOf(socket)++;
+        if (opening_) {
+            ResetOnClose(socket, true);
+            connections_.push_back({*opening_, socket, false});
+        } else {
+            AgePorts();
+        }
+    }
+    // Before it is closed.
+    void RemoveSocket(int socket) {
+        CountOf(socket)--;
+        const auto found = std::ranges::find(connections_, socket, &Connection::socket);
+        if (found != connections_.end()) {
+            ResetOnClose(socket, MaySendMore(socket));
+            Forget(&*found);
+        }
+    }
+
+    void NoteEnd(const Flow& flow) {
+        const auto found = std::ranges::find(connections_, flow, &Connection::flow);
+        if (found != connections_.end() && !std::exchange(found->isEnding, true)) {
+            numEnding_++;
+        }
+    }
+    // The kernel brings the peer all that it has got, whatever becomes of this process.
+    void LookAtEnding() {
+        for (size_t i = connections_.size(); i-- != 0;) {
+            Connection& connection = connections_[i];
+            if (!connection.isEnding) {
+                continue;
+            }
+            if (MaySendMore(connection.socket)) {
+                EnlargeSendBuffer(connection.socket);
+            } else {
+                ResetOnClose(connection.socket, false);
+                Forget(&connection);
+            }
+        }
+    }
+    void Forget(Connection* connection) {
+        numEnding_ -= connection->isEnding;
+        *connection = connections_.back();
+        connections_.pop_back();
+    }
+
+    // A guest that uses many ports once each would soon have no more of them. So time goes faster
+    // for the library while more than half are in use: of the others, those expire that haven't
+    // been used for longest. Connections only notice that their timers come a little early.
+    void AgePorts() {
+        numNewPorts_++;
+        if (numOtherSockets > MostSockets() / 2 && numNewPorts_ > MostSockets() / 2 / kPortAges) {
+            numNewPorts_ = 0;
+            clockAheadNs += kPortAgeNs;
+        }
+    }
+    bool HasRoomForPort() {
+        for (int age = 0; numOtherSockets >= MostSockets() && age < 2 * kPortAges; age++) {
+            uint32_t timeoutMs = 0;
+            library_.servePoll(slirp_, true, GetEvents, this);  // looks at the clock
+            library_.fillPoll(
+                slirp_, &timeoutMs, [](int, int, void*) { return -1; }, this);
+            clockAheadNs += numOtherSockets >= MostSockets() ? kPortAgeNs : 0;
+        }
+        return numOtherSockets < MostSockets();
+    }
+
+    // ---- Frames ----
 
     void TakeFromGuest() {
         uint8_t frame[kMACBufferSize];
@@ -359,11 +472,17 @@ class Router {
 
     void Route(std::span<uint8_t> datagram) {
         LearnSender(datagram);
-        if (HasDescriptorFor(datagram)) {
-            ClearUrgent(datagram);
-            library_.input(slirp_, datagram.data(), static_cast<int>(datagram.size()));
-        } else {
+        const bool opens = HasFlag(datagram, kTCPFlagSYN);
+        if (opens ? numConnections >= MostSockets() : FindTCP(datagram) == 0 && !HasRoomForPort()) {
             LogThrottled(&refusals_, "VNET: NAT: the guest has too many connections\n");
+            return;
+        }
+        ClearUrgent(datagram);
+        opening_ = opens ? std::optional(FlowOf(datagram)) : std::nullopt;
+        library_.input(slirp_, datagram.data(), static_cast<int>(datagram.size()));
+        opening_.reset();
+        if (HasFlag(datagram, kTCPFlagFIN)) {
+            NoteEnd(FlowOf(datagram));
         }
     }
 
@@ -400,8 +519,9 @@ class Router {
     }
 
     static int64_t ReadClockNs(void*) {
-        return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch())
-            .count();
+        return clockAheadNs +
+               std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch())
+                   .count();
     }
     static void LogGuestError(const char* text, void* data) {
         LogThrottled(&static_cast<Router*>(data)->guestErrors_, "VNET: NAT: %s\n", text);
@@ -412,6 +532,10 @@ class Router {
     Slirp* slirp_ = nullptr;
     std::vector<pollfd> polled_;  // the wire, then the library's sockets
     std::deque<std::vector<uint8_t>> backlog_;
+    std::vector<Connection> connections_;
+    size_t numEnding_ = 0;
+    rlim_t numNewPorts_ = 0;       // in the present age
+    std::optional<Flow> opening_;  // of the datagram that the library is looking at
     Reassembler reassembler_;
     std::array<uint8_t, kARPSenderSize> lastSender_ = {};
     uint32_t guestErrors_ = 0;
@@ -502,6 +626,7 @@ std::unique_ptr<VNetHostPort> VNetHostPort_OpenNAT() {
     for (const int end : ends) {
         setsockopt(end, SOL_SOCKET, SO_SNDBUF, &kSocketBufferSize, sizeof kSocketBufferSize);
     }
+    KeepBuffersApart();
     Descriptor wire(ends[0]);
     auto router = std::make_unique<Router>(*library, Descriptor(ends[1]));
     if (!router->IsUsable()) {

@@ -149,8 +149,19 @@ TEST_F(DiskDigest, FollowsItsDiskThroughEveryJob) {
     }
     EXPECT_EQ(State("copy.vuvu"), "complete");
 
-    ASSERT_EQ(DiskLib_Combine(Open("top.vuvu", kReadWrite | OPEN_NO_RDONLY_PARENTS).get(), 0, 2),
-              DISKLIB_SUCCESS);
+    {
+        const TestDisk top = Open("top.vuvu", kReadWrite | OPEN_NO_RDONLY_PARENTS);
+        DiskLibError answer = DISKLIB_SUCCESS;
+        EXPECT_EQ(DiskLibCombine(top.get(), 0, 2, {},
+                                 {.done =
+                                      [](void* data, DiskLibError result) {
+                                          *static_cast<DiskLibError*>(data) = result;
+                                      },
+                                  .clientData = &answer}),
+                  DISKLIB_ASYNC);
+        EXPECT_EQ(answer, DISKLIB_NOTSUPPORTED);
+        ASSERT_EQ(DiskLib_Combine(top.get(), 0, 2), DISKLIB_SUCCESS);
+    }
     ASSERT_EQ(DiskLib_Unlink(Path("top.vuvu"), nullptr), DISKLIB_SUCCESS);
     EXPECT_EQ(State("root.vuvu"), "complete");
 

@@ -106,3 +106,26 @@ ExtentStep ExtentTask_ReadParent(DiskExtent* extent, DiskRoute route, uint64_t s
                   DiskPieceSource::Parent);
     co_return co_await completion.Wait();
 }
+
+TaskStep<bool> ExtentTask_ParentHasData(DiskExtent* extent, DiskRoute route, uint64_t sector,
+                                        uint64_t count) {
+    if (route.findData == nullptr) {
+        co_return false;
+    }
+    bool hasData = false;
+    route.forward = route.findData;
+    route.hook = &hasData;
+    iovec marker = {IOV_ZERO_MARKER, 0};
+    const IOVector request = {.startSector = sector,
+                              .numSectors = count,
+                              .numBytes = count * DISKLIB_SECTOR_SIZE,
+                              .numEntries = 1,
+                              .read = true,
+                              .entries = &marker};
+    Completion completion = {extent, request.numBytes};
+    route.forward(route, extent, request,
+                  DiskLibIOCounter_Create(request.numBytes, Completion::Finish, &completion),
+                  DiskPieceSource::Parent);
+    const DiskLibError error = co_await completion.Wait();
+    co_return hasData || DiskLib_Failed(error);
+}

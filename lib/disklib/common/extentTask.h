@@ -49,3 +49,6 @@ ExtentStep ExtentTask_Sync(DiskExtent* extent, ObjLibHandle object);
 // What the sectors hold underneath this extent: the parent's data, or zeros.
 ExtentStep ExtentTask_ReadParent(DiskExtent* extent, DiskRoute route, uint64_t sector,
                                  uint64_t count, void* buffer);
+// Whether the sectors hold anything but zeros there, as far as its maps tell. It reads no data.
+TaskStep<bool> ExtentTask_ParentHasData(DiskExtent* extent, DiskRoute route, uint64_t sector,
+                                        uint64_t count);

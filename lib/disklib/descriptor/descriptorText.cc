@@ -458,7 +458,11 @@ DiskLibError DescriptorComposeNormal(DescriptorContents* contents, DescriptorPro
         if (safeError != KeySafeError::Success) {
             return DiskLib_MakeErrorFromKeySafe(safeError);
         }
-        text += Str_AsprintfOrPanic("encryptionKeys=\"%s\"\n", safe.c_str());
+        const std::string line = Str_AsprintfOrPanic("encryptionKeys=\"%s\"\n", safe.c_str());
+        if (line.size() > DESCRIPTOR_MAX_LINE) {  // it has a key for each link of the chain
+            return DISKLIB_TOOMANYREDO;
+        }
+        text += line;
     }
     if (!contents->parentFileNameHint.empty()) {
         text += "parentFileNameHint=\"" + encoded(contents->parentFileNameHint) + "\"";

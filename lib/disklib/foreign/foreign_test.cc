@@ -291,8 +291,7 @@ TEST_F(ForeignImageTest, VhdImagesKeepWhatWasSyncedThroughAnyCrash) {
         disk.underneath = child ? kParentStamp : 0;
         ExtentModel model(&store, &disk, {.steps = 20, .maxSectors = 700, .crashStride = 2});
         ASSERT_NO_FATAL_FAILURE(model.Run());
-        model.CrashEverywhere(child ? RecordingStore::Crash::Process
-                                    : RecordingStore::Crash::Power);
+        model.CrashEverywhere(RecordingStore::Crash::Power);
     }
 }
 

@@ -214,6 +214,10 @@ uint64_t RunLength(const uint8_t* bitmap, uint64_t first, uint64_t count) {
     return length;
 }
 
+bool HasSectors(const uint8_t* bitmap, uint64_t first, uint64_t count) {
+    return HasSector(bitmap, first) && RunLength(bitmap, first, count) == count;
+}
+
 // No block may lie over the headers, the table or the footer: a guest could rewrite them through
 // it.
 bool LoadTable(VpcSparseExtent* extent) {
@@ -341,7 +345,8 @@ ExtentStep AllocateBlock(VpcSparseExtent* extent, const IOVector* piece) {
     co_return error;
 }
 
-// The data goes before the bits that say it is there.
+// The data goes before the bits that say it is there. Where these hide a parent's data, it is on
+// stable storage by then: a power cut must not leave the bits alone.
 ExtentStep WriteIntoBlock(VpcSparseExtent* extent, const IOVector* piece) {
     const uint64_t block = piece->startSector / extent->blockSectors;
     const uint64_t within = piece->startSector % extent->blockSectors;
@@ -356,6 +361,11 @@ ExtentStep WriteIntoBlock(VpcSparseExtent* extent, const IOVector* piece) {
     }
     if (DiskLib_Failed(error)) {
         co_return error;
+    }
+    if (extent->IsDifferencing() && !HasSectors(bitmap->Data(), within, piece->numSectors)) {
+        if (error = co_await extent->syncs.SyncTogether(extent); DiskLib_Failed(error)) {
+            co_return error;
+        }
     }
     // Even bits that were set may not be in the file yet, when another write has set them.
     bitmap->changes += MarkSectors(bitmap->Data(), within, piece->numSectors) ? 1 : 0;

@@ -299,7 +299,7 @@ void TransferRuns(State* state, DiskLink* link, bool read, DiskLibDoneFn done) {
         IOV_InitSingleEntry(
             &vector, &entry, run.start, run.count, DISKLIB_SECTOR_SIZE,
             state->buffer.Data() + (run.start - state->chunk.start) * DISKLIB_SECTOR_SIZE, read);
-        DiskChainRWv(link, vector, &state->counter, ROUTE_NEEDS_PARENT);
+        DiskChainRWv(link, vector, &state->counter, ROUTE_NEEDS_PARENT | ROUTE_HIDDEN);
     }
 }
 

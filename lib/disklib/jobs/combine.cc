@@ -179,14 +179,15 @@ DiskLibError DiskLib_Combine(DiskLibHandle* handle, uint32_t offset, uint32_t co
 DiskLibError DiskLibCombine(DiskLibHandle* handle, uint32_t offset, uint32_t count,
                             DiskLibProgressCallback progress,
                             const DiskLibCombineCallbacks& callbacks) {
-    if (DiskLib_DigestGetDisk(handle) != nullptr) {
-        Log("DISKLIB-LIB_CHAINMODIFY   : %s: async mode is not supported with digest disks.\n",
-            __func__);
-        return DISKLIB_NOTSUPPORTED;
-    }
     const auto done = [callbacks](DiskLibError result) {
         callbacks.done(callbacks.clientData, Reported(result));
     };
+    if (DiskLib_DigestGetDisk(handle) != nullptr) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : %s: async mode is not supported with digest disks.\n",
+            __func__);
+        done(DISKLIB_NOTSUPPORTED);
+        return DISKLIB_ASYNC;
+    }
     const DiskLibError error =
         SetUp(handle, offset, count,
               {

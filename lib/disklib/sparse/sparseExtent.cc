@@ -224,6 +224,7 @@ DiskLibError FinishWriting(SparseExtent* extent) {
     if (isSound && extent->header && extent->header->uncleanShutdown != 0) {
         error = SparseExtentMarkClean(extent);
     } else if (extent->headerDirty && !extent->IsForInfoOnly()) {
+        SparseExtentReleaseRoom(extent);
         error = SparseExtentWriteHeader(extent);
     }
     if (!DiskLib_Failed(error) && extent->needsCheck) {
@@ -533,6 +534,7 @@ DiskLibError SparseExtentMarkUnclean(SparseExtent* extent) {
 }
 
 DiskLibError SparseExtentMarkClean(SparseExtent* extent) {
+    SparseExtentReleaseRoom(extent);
     if (const DiskLibError error = SparseExtentSyncFile(extent); DiskLib_Failed(error)) {
         return error;
     }

@@ -13,12 +13,13 @@
 // - A grain is written before its entry, and the redundant entry before the main one. So the two
 //   copies differ at most in that one of them doesn't know a grain yet.
 // - A grain is never moved while both copies name it.
-// - A grain that takes over sectors which nobody is writing, such as the parent's around a small
-//   write, is on stable storage before its entry.
+// - A grain that takes the place of data, its own surroundings or the parent's, is on stable
+// storage
+//   before its entry.
 // - After a sync that has failed, the tables that it was to save are written again.
 // Other grains are not synced before their entries. When the host loses power, the sectors of a
-// write that allocated them since the last sync may therefore read as zeros, whatever they held
-// before.
+// write that allocated them since the last sync may read as zeros, which they held before, too; or
+// on an encrypted disk as what zeros decrypt to.
 #pragma once
 
 #include <functional>
@@ -185,6 +186,9 @@ enum class SparseRedundancy { Mirror, Empty };
 void SparseExtentUndoGrowth(SparseExtent* extent, uint64_t sector, uint64_t sectors);
 // Gives back what holes the file ends in, unless the host refuses once more.
 void SparseExtentTrimHoles(SparseExtent* extent);
+// Gives back what was reserved behind the file's end, also by a process that was killed. A file
+// whose unclean mark is cleared has none.
+void SparseExtentReleaseRoom(SparseExtent* extent);
 SparsePreallocMode SparseExtentChoosePreallocMode(const std::string& path);
 
 // ---- sparseIO.cc --------------------------------------------------------------------------------

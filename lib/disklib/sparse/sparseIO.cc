@@ -233,8 +233,8 @@ struct NewGrains {
     std::optional<DiskLibSectorBuffer> surroundings;
     std::vector<iovec> entries;
     bool zeros = false;  // known to be all zeros
-    // Sectors outside the write would change if the entry outlived a power cut without the grains.
-    bool carriesOldData = false;
+    // If the entry outlived a power cut without the grains, zeros would take the place of data.
+    bool hidesData = false;
 };
 
 ExtentStep ComposeGrains(SparseExtent* extent, const DiskRoute* route, const IOVector* piece,
@@ -283,8 +283,12 @@ ExtentStep ComposeGrains(SparseExtent* extent, const DiskRoute* route, const IOV
     grains->zeros = extent->HasFlag(FLAG_MAGIC_GTE) && ExtentFile_IsZero(entries);
     // A hole reads as zeros only where the file has the sectors as they are.
     const bool isEncoded = extent->dataKey != nullptr || extent->IsCompressed();
-    grains->carriesOldData =
+    grains->hidesData =
         span.count != piece->numSectors && (isEncoded || !ExtentFile_IsZero(around));
+    if (inherits && !grains->zeros && !grains->hidesData) {
+        grains->hidesData = co_await ExtentTask_ParentHasData(extent, *route, piece->startSector,
+                                                              piece->numSectors);
+    }
     co_return DISKLIB_SUCCESS;
 }
 
@@ -315,7 +319,7 @@ ExtentStep AppendGrains(SparseExtent* extent, SparseGrainAlloc span, const NewGr
         error = co_await ExtentTask_Transfer(extent, extent->object.Get(), entries, true,
                                              SectorsToBytes(*fileSector), SectorsToBytes(sectors),
                                              dataKey, diskSector);
-        if (!DiskLib_Failed(error) && grains->carriesOldData) {
+        if (!DiskLib_Failed(error) && grains->hidesData) {
             error = co_await SparseExtentOrderGrainsFirst(extent, numFailures);
         }
         if (DiskLib_Failed(error)) {

@@ -134,14 +134,19 @@ void PreallocationDone(void* data, uint32_t, uint64_t, ObjLibError error) {
         }
         return;
     }
-    extent->preallocMode = error == ObjLib_MakeErrnoError(ENOSPC) ? SparsePreallocMode::OnDemand
-                                                                  : SparsePreallocMode::Off;
+    extent->preallocMode = SparsePreallocMode::Off;
+    if (error == ObjLib_MakeErrnoError(ENOSPC)) {
+        extent->preallocMode = SparsePreallocMode::OnDemand;
+        SparseExtentReleaseRoom(extent);  // the host may have reserved a part
+    }
     ObjLibSizeInfo sizes;
     static_cast<void>(ObjLib_GetAllocSize(extent->object.Get(), 0, &sizes));
     extent->preallocatedEnd = DivideRoundingUp(sizes.allocatedBytes, DISKLIB_SECTOR_SIZE);
 }
 
-// Asks the host for storage ahead of the file's end, so that the file lies in few pieces.
+// Asks the host for storage ahead of the file's end, so that the file lies in few pieces. What
+// would be much of the free space is left to those who need it at once, such as the machine's other
+// disks.
 void Preallocate(SparseExtent* extent) {
     if (extent->preallocating || extent->preallocMode == SparsePreallocMode::Off) {
         return;
@@ -154,6 +159,12 @@ void Preallocate(SparseExtent* extent) {
     const uint64_t target =
         std::min(have + (preempts && ahead == 0 ? 2 * step : step), extent->numSectors);
     if (ahead >= (preempts ? step : 1) || target <= have) {
+        return;
+    }
+    constexpr uint64_t kMinFreeSpaceShare = 4;
+    const int64_t freeBytes = ObjLib_GetFreeSpace(extent->path);
+    if (freeBytes >= 0 && static_cast<uint64_t>(freeBytes) / kMinFreeSpaceShare <
+                              SectorsToBytes(target - extent->endSector)) {
         return;
     }
     extent->preallocatedEnd = target;
@@ -505,6 +516,21 @@ void SparseExtentTrimHoles(SparseExtent* extent) {
         extent->preallocatedEnd = 0;
     }
     holes.erase(first, holes.end());
+}
+
+void SparseExtentReleaseRoom(SparseExtent* extent) {
+    if (SparseExtentChoosePreallocMode(extent->path) == SparsePreallocMode::Off) {
+        return;
+    }
+    // To cut a file to its own length frees what lies behind it.
+    uint64_t end;
+    if (DiskLib_Failed(ExtentFile_GetSize(extent->object.Get(), &end)) ||
+        DiskLib_Failed(ExtentFile_Truncate(extent->object.Get(),
+                                           std::max(end, SectorsToBytes(extent->endSector))))) {
+        Log("DISKLIB-SPARSE: \"%s\" : can't give back the room behind the file's end.\n",
+            extent->path.c_str());
+    }
+    extent->preallocatedEnd = 0;
 }
 
 SparsePreallocMode SparseExtentChoosePreallocMode(const std::string& path) {

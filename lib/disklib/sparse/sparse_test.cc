@@ -177,9 +177,9 @@ TEST_P(ExtentModelTest, KeepsWhatWasSynced) {
                            .crashStride = row.entry.legacy || row.encrypted ? 5u : 1u});
         ASSERT_NO_FATAL_FAILURE(model.Run());
         model.CrashEverywhere(Crash::Process);
-        // A grain that was never written reads as zeros, which is right only where zeros were
-        // before.
-        if (!row.child && !row.encrypted && !compressed) {
+        // A grain that was lost reads as zeros, which is right where zeros were before, but for
+        // what these decrypt to.
+        if (row.child || (!row.encrypted && !compressed)) {
             model.CrashEverywhere(Crash::Power);
         }
     }

@@ -76,7 +76,7 @@ class ExtentUnderTest {
         iovec entries[] = {
             {data, 100}, {data + 100, bytes / 2}, {data + 100 + bytes / 2, bytes / 2 - 99}};
         DiskLibIOCounter_Init(&request->counter, bytes, nullptr, nullptr);
-        DiskExtent_IssueIO(extent.get(), {.forward = Forward, .link = this},
+        DiskExtent_IssueIO(extent.get(), {.forward = Forward, .link = this, .findData = FindData},
                            {sector, count, bytes, 3, read, entries, nullptr}, &request->counter);
     }
     DiskLibError Finish(Request* request) {
@@ -110,6 +110,12 @@ class ExtentUnderTest {
     std::unique_ptr<DiskExtent> extent;
 
   private:
+    static void FindData(const DiskRoute& route, DiskExtent*, const IOVector& piece,
+                         DiskLibIOCounter* counter, DiskPieceSource) {
+        *static_cast<bool*>(route.hook) =
+            static_cast<ExtentUnderTest*>(route.link)->underneath != 0;
+        DiskLibIOCounter_Done(counter, piece.numBytes, DISKLIB_SUCCESS);
+    }
     static void Forward(const DiskRoute& route, DiskExtent* extent, const IOVector& piece,
                         DiskLibIOCounter* counter, DiskPieceSource source) {
         if (source == DiskPieceSource::Extent || !piece.read) {

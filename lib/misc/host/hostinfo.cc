@@ -28,7 +28,7 @@
 
 namespace {
 
-using File = std::unique_ptr<FILE, decltype(&fclose)>;
+using File = std::unique_ptr<FILE, int (*)(FILE*)>;
 
 }  // namespace
 

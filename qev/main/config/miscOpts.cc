@@ -17,6 +17,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/settingNames.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "vmcore/monitorControl.h"
@@ -232,7 +233,7 @@ bool MiscOpts_PowerOn() {
     Device_Register(device);
     MiscOpts_Publish();
     // Who has read it needn't read it again after each hot plug.
-    if (!theCurrentVM->restartPending) {
+    if (!PowerCycle_IsRestarting()) {
         SettingNames_Warn();
     }
     return true;

@@ -10,6 +10,7 @@
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/guestOSSettings.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "qev/operations/operations.h"
@@ -28,6 +29,7 @@ bool suspendStarts;
 CheckpointDoneFn suspendDone;
 FSRDoneFn handOverDone;
 bool ejectable;
+bool restarts = false;  // the machine
 
 constexpr DeviceOps kOps = {.powerOff = Device_DefaultPowerOff};
 
@@ -64,8 +66,9 @@ class DevicePowerOn : public machineTest::Machine {
     static bool PowerOn() { return PowerOnModule("DevicePowerOn"); }
     // Suspended and resumed: what is queued is done by the new power-on.
     void Resume() {
-        theCurrentVM->restartPending = true;
+        restarts = true;
         PowerOff();
+        restarts = false;
         theCurrentVM = new VM;
         created.clear();
         ASSERT_TRUE(PowerOn());
@@ -114,6 +117,7 @@ ADAPTER_TYPE_FUNCTIONS(ethernet, vlance, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, e1000, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, vorivi3, Create, nullptr);
 
+bool PowerCycle_IsRestarting() { return restarts; }
 uint32_t Chipset_GetVersion() { return chipset; }
 int32_t GuestOS_ConfigGetInt32(const std::string&) { return preference; }
 int Disk_GetMaxTargetsOnAdapter(int) { return 16; }

@@ -28,6 +28,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/devicePowerOnInt.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 
@@ -259,7 +260,7 @@ void PowerOff(Device* device) {
             Complete(HOTPLUG_FAILED, EarlyPowerOff());
         } else if (AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER) {
             Complete(HOTPLUG_DONE, {});
-        } else if (!theCurrentVM->restartPending) {
+        } else if (!PowerCycle_IsRestarting()) {
             EndUnanswered(OperationEnd::PoweredOff);
         }
     }

@@ -6,8 +6,8 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/vmdb/vmdbPath.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/commandArray.h"
@@ -187,12 +187,10 @@ void RenewCfgRequest(VmdbCtx* context) {
     }
 }
 
-bool heldForRestart = false;
-
 bool QEVVmdbRegisterCallbacksPowerOn() {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
     QEVVmdbForgetStun();
-    if (std::exchange(heldForRestart, false)) {
+    if (PowerCycle_IsRestarting()) {
         Vmdb_HoldCallbacks(context, VmdbHold::Release);
         return true;
     }
@@ -207,8 +205,7 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
 
 void QEVVmdbRegisterCallbacksPowerOff(Device*) {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
-    if (theCurrentVM->restartPending) {  // what clients write meanwhile waits for the next machine
-        heldForRestart = true;
+    if (PowerCycle_IsRestarting()) {  // what clients write meanwhile waits for the next machine
         Vmdb_HoldCallbacks(context, VmdbHold::Hold);
         return QEVVmdbSettleHotPlug();
     }

@@ -27,6 +27,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
@@ -563,7 +564,7 @@ void QEVVmdbSettleHotPlug() {
     }
     // A saved state needs the hardware that it was saved with.
     const bool isSaved = AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT ||
-                         Checkpoint_IsSuspendResumeActive();
+                         PowerCycle_IsResuming();
     const auto set = [isSaved](const std::string& key, const std::string& value) {
         if (isSaved) {
             ConfigDB_SetAtPowerOn(key, value);

@@ -3,8 +3,11 @@
 // The request stays open until the state has changed, which ends it (QEVVmdb_ChangeStateCallback),
 // or until it is clear that it won't. "Soft" requests are carried out by the guest's tools, where
 // these run.
+#include <memory>
+
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
@@ -197,6 +200,25 @@ Progress CarryOut(const ExecRequest& request) {
     return request.wanted == "poweredOff" ? PowerOff(request) : Suspend(request);
 }
 
+// ---- Requests on their way ---------------------------------------------------------------------
+
+// The main loop comes to a request in its next pass, or in the one behind it.
+struct UrgentRequest {
+    VUIUrgentRequest urgent{VUIEnd::Suspend};
+    int passesLeft = 2;
+};
+
+void CountPass(void* data) {
+    std::unique_ptr<UrgentRequest> request(static_cast<UrgentRequest*>(data));
+    if (request->passesLeft-- > 0) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, CountPass, request.release(),
+                             PollRTime, 0, nullptr) == PollSuccess);
+    }
+}
+
+// Until the main loop has come to the request that has just been made.
+void HoldOffQuestions() { CountPass(new UrgentRequest); }
+
 // ---- Upgrades ----------------------------------------------------------------------------------
 
 VmdbError RunUpgradeJob(VmdbCtx* context, const char** status) {
@@ -288,19 +310,18 @@ void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates) {
         return;
     }
     if (request.reset) {
-        return VUI_EndQuestions(VUIEnd::Suspend);
+        return HoldOffQuestions();
     }
     const std::optional<std::string> busy = QEVVmdb_GetBusyRequest();
     const bool overtakes = busy && *busy != *path;
     if (request.wanted == "poweredOff") {
-        const bool isHard = !IsSoft(request) || !request.guestCan;
-        VUI_EndQuestions(isHard ? VUIEnd::PowerOff : VUIEnd::Suspend);
-        if (isHard && (overtakes || Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE)) {
-            SnapshotQEV_SetPowerOffActionEnabled(request.powerOffAction);
-            QEVRequestPowerOff();
+        if (IsSoft(request) && request.guestCan) {
+            return HoldOffQuestions();
         }
+        SnapshotQEV_SetPowerOffActionEnabled(request.powerOffAction);
+        QEVRequestPowerOff();
     } else if (request.wanted == "suspended") {
-        VUI_EndQuestions(VUIEnd::Suspend);
+        HoldOffQuestions();
         if (overtakes) {
             Checkpoint_Suspend(0, nullptr, nullptr);
         }

@@ -224,7 +224,7 @@ void Compiler::Sample() {
     if (CodePages::Page* const page =
             CodePages::Find(reinterpret_cast<const uint8_t*>(rip + cpu_.tlb->Code(rip).distance));
         page != nullptr) {
-        cpu_.codeWatch->AskAgain(page);
+        cpu_.codeWatch->Ask(page);
     }
 }
 

@@ -1,0 +1,76 @@
+#include "qev/migrate/migrateDevices.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "lib/config/configDB.h"
+#include "lib/misc/testing/testDirectory.h"
+#include "lib/user/msgList.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
+
+namespace {
+
+class MigrateDevices : public testing::Test {
+  protected:
+    void SetUp() override {
+        ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
+        std::ofstream(directory_.Path("vm.qev"))
+            << "config.version = 8\nmemsize = 256\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
+               "sata0:0.fileName = old.vuvu\nsata0:1.fileName = left\nsata0:1.mode = left\n"
+               "annotation = ours\n";
+        std::ofstream(directory_.Path("old.vuvu")) << "disk";
+        std::ofstream(directory_.Path("new.vuvu")) << "disk";
+        ASSERT_TRUE(ConfigDB_Load(directory_.Path("vm.qev")));
+    }
+    void TearDown() override { ConfigDB_Exit(); }
+
+    TestDirectory directory_;
+};
+
+std::string Get(const char* name) { return ConfigDB_GetString("unset", "%s", name).value(); }
+
+TEST_F(MigrateDevices, AddsWhatTheFileLacks) {
+    const MigrateSpec spec = {.machine = {{"memsize", "512"},
+                                          {"annotation", "theirs"},
+                                          {"sata0.present", "TRUE"},
+                                          {"sata0.pciSlotNumber", "35"},
+                                          {"sata0:0.present", "TRUE"},
+                                          {"sata0:0.fileName", directory_.Path("old.vuvu")},
+                                          {"sata0:1.present", "TRUE"},
+                                          {"sata0:1.fileName", "/there/new.vuvu"},
+                                          {"ethernet1.present", "TRUE"},
+                                          {"ethernet1.virtualDev", "e1000"},
+                                          {"ethernet2.present", "FALSE"},
+                                          {"serial1.present", "TRUE"}}};
+    ASSERT_TRUE(MigrateDevices_TakeOver(spec, nullptr));
+    const struct {
+        const char* name;
+        const char* value;
+    } kRows[] = {{"memsize", "512"},
+                 {"annotation", "ours"},
+                 {"sata0.pciSlotNumber", "unset"},
+                 {"sata0:0.fileName", "old.vuvu"},
+                 {"sata0:1.present", "TRUE"},
+                 {"sata0:1.fileName", "/there/new.vuvu"},
+                 {"sata0:1.mode", "unset"},
+                 {"ethernet1.virtualDev", "e1000"},
+                 {"ethernet2.present", "unset"},
+                 {"serial1.present", "unset"}};
+    for (const auto& row : kRows) {
+        EXPECT_EQ(row.value, Get(row.name)) << row.name;
+    }
+}
+
+TEST_F(MigrateDevices, RefusesDisksWithOtherFiles) {
+    const MigrateSpec spec = {.machine = {{"memsize", "512"},
+                                          {"sata0:0.present", "TRUE"},
+                                          {"sata0:0.fileName", directory_.Path("new.vuvu")}}};
+    MsgList messages;
+    EXPECT_FALSE(MigrateDevices_TakeOver(spec, &messages));
+    EXPECT_STREQ("msg.migrate.otherDisk", MsgList_GetMsgID(messages));
+    EXPECT_EQ("256", Get("memsize"));
+}
+
+}  // namespace
