@@ -128,13 +128,18 @@ bool IsDebuggersINT3(MonitorVCPU* vcpu) {
     return call->isBreakpoint != 0;
 }
 
-// Runs the probes at the points, and has the guest go on with the instruction that one of them may
-// have held back: the resume flag keeps the processor from meeting its breakpoint again.
+// Runs the probes at the points. One for an instruction holds it back, and the resume flag keeps
+// the processor from meeting the same breakpoint again. After an access to data the next
+// instruction may have a breakpoint of the debugger's, which the flag would hide.
 void ServeProbes(MonitorVCPU* vcpu, uint32_t points) {
     constexpr uint64_t kResumeFlag = 1 << 16;
     MonitorRegisters_Share(vcpu);
     VProbeGuest_Meet(points);
-    vcpu->run->s.regs.regs.rflags |= kResumeFlag;
+    for (size_t i = 0; i < kDebugStubPoints; i++) {
+        if ((points >> i & 1) != 0 && shared->points[i].kind == DEBUGSTUB_EXECUTE) {
+            vcpu->run->s.regs.regs.rflags |= kResumeFlag;
+        }
+    }
     vcpu->run->kvm_dirty_regs = KVM_SYNC_X86_REGS;
 }
 

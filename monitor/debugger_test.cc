@@ -27,8 +27,10 @@ class DebuggedMachine : public WholeMachineTest {
     }
 
     // Runs the guest, which waits for gdb at its first instruction, to its end. Returns what gdb
-    // has printed. gdb tries for a while to connect.
-    std::string RunUnderGDB(const std::string& settings, const std::string& commands) {
+    // has printed. gdb tries for a while to connect. `first` is a shell command that runs before it
+    // does, with the port as PORT.
+    std::string RunUnderGDB(const std::string& settings, const std::string& commands,
+                            const std::string& first = "true") {
         const TestPort unused;
         const std::string port = std::to_string(unused.Number());
         const std::string config = directory_.Path("test.qev");
@@ -41,7 +43,8 @@ class DebuggedMachine : public WholeMachineTest {
         const std::string script = directory_.Path("commands");
         std::ofstream(script)
             << "set confirm off\nset remotetimeout 60\nset tcp connect-timeout 120\n"
-            << "define attach-guest\ntarget remote localhost:" << port << "\nend\nattach-guest\n"
+            << "define attach-guest\ntarget remote localhost:" << port << "\nend\n"
+            << "shell PORT=" << port << "; " << first << "\nattach-guest\n"
             << commands;
         // After a failure the guest has to end all the same.
         FILE* const gdb =
@@ -118,6 +121,29 @@ stepi
                         inLoop + "x/2xb " GUEST_COMPARE "\ndetach\n");
     EXPECT_THAT(written, HasSubstr(expected));
     EXPECT_THAT(written, HasSubstr(GUEST_COMPARE ":\t0x83\t0x3d\n"));
+}
+
+// A web page can have its reader's browser send it a packet, in a form.
+TEST_P(DebuggedMachine, TakesNothingFromABrowser) {
+    const std::string script = directory_.Path("browser");
+    std::ofstream(script) << R"(
+until exec 3<>/dev/tcp/127.0.0.1/$1; do sleep 0.1; done 2>/dev/null
+printf 'POST / HTTP/1.1\r\n\r\n$M2000,1:55#24$k#6b' >&3
+echo "answer: $(cat <&3)."
+)";
+    const std::string output = RunUnderGDB("", R"(
+printf "first %x\n", $eip
+printf "memory %x\n", *(char*)0x2000
+detach
+shell sleep 1
+attach-guest
+set var *(int*))" GUEST_FLAG R"( = 1
+detach
+)",
+                                           "bash " + script + " $PORT");
+    EXPECT_THAT(output, HasSubstr("answer: ."));
+    EXPECT_THAT(output, HasSubstr("first fffffff0\n"));  // it still waits for gdb
+    EXPECT_THAT(output, HasSubstr("memory 0\n"));
 }
 
 INSTANTIATE_TEST_SUITE_P(, DebuggedMachine, testing::Bool(), WholeMachineTest::NameOf);

@@ -1,4 +1,5 @@
 // Stuns, suspends and resumes of a machine with all modules, as its guest sees them.
+#include <cpuid.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 
@@ -9,6 +10,7 @@
 #include <span>
 #include <sstream>
 
+#include "lib/cpuid/cpuidFields.h"
 #include "lib/crypto/cryptoKey.h"
 #include "lib/file/file.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -24,6 +26,7 @@
 #include "vmcore/intr/intr.h"
 #include "vmcore/intr/intrSource.h"
 #include "vmcore/ports/ioSpace.h"
+#include "vmmon/soft/model.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -205,6 +208,27 @@ TEST_P(Resume, GuestMovesBetweenTheEngines) {
     EXPECT_EQ(Play({{{'P', Suspend}}}), "IJKLMNOP");
     wholeMachineEngine = "software";
     EXPECT_EQ(Play({}), "QRSTUVWXYZ");
+}
+
+// With the settings that machines have had before they took their width from the host.
+TEST_P(Resume, KVMTellsWhereAGuestWithMoreAddressBitsGoesOn) {
+    if (!GetParam()) {
+        GTEST_SKIP() << "the case for KVM takes both engines";
+    }
+    Configure("physMem.dynamicPA = FALSE\nmonitor.phys_bits = 43\n");
+    wholeMachineEngine = "software";
+    EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
+    wholeMachineEngine = "hardware";
+    uint32_t widths = 0;
+    uint32_t others[3];
+    __get_cpuid(CPUID_LEAF_SIZES, &widths, &others[0], &others[1], &others[2]);
+    if (soft::HostVendor() != soft::Vendor::AMD || (widths & 0xFF) >= 43) {
+        GTEST_SKIP() << "KVM takes as many here";
+    }
+    EXPECT_EQ(Play({}, 1), "");
+    EXPECT_THAT(Lines(), Contains(HasSubstr("-s monitor.virtual_exec=software")));
+    wholeMachineEngine = "software";
+    EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
 }
 
 // From now on the machines are encrypted, until the ring is reset.

@@ -302,11 +302,14 @@ using DiskIODoneFn = void (*)(DiskIOStatus status, void* data);
 void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, DiskIODoneFn done,
               void* data);
 
-// Completes what is in flight; false when the disk library failed at that. The controller's lock
+// Completes what is in flight; false when the disk library failed at that. Before a checkpoint,
+// requests may be left that await room on the host. The controller's lock
 // and the default device lock are given up meanwhile, and the VM lock may be: whatever they guard
 // can have changed on return. On the main thread, no virtual CPU is within such a call either when
 // it returns, so that the files can be closed.
 bool Disk_DrainIO(DiskHandle* disk);
+// Whether requests are left that the host has no room for (diskRoom.cc). With the VM lock held.
+bool Disk_AwaitsRoom(const DiskHandle* disk);
 bool Disk_DrainIOIfSynchronous(DiskHandle* disk);  // false for any other disk
 // Sees to it that all writes that have been completed survive a power cut of the host. `done` runs
 // exactly once, possibly before this returns; `flushed` is false when they may not. Other requests

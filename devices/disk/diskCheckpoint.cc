@@ -4,6 +4,7 @@
 
 #include "devices/cdrom/cdromDevice.h"
 #include "devices/disk/diskInt.h"
+#include "devices/disk/qevAioMgr.h"
 #include "lib/disklib/storage/filters.h"
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
@@ -149,6 +150,10 @@ int32_t Stun(DiskHandle* disk) {
         "@&!*@*@(msg.disk.checkpoint.syncing)Syncing disk '%s' for the snapshot", name);
     Disk_DrainIO(disk);
     VUI_RemoveStatusMessage(status);
+    if (Disk_AwaitsRoom(disk)) {
+        DiskAppendNoRoom(*disk);
+        return CHECKPOINT_FAILED;
+    }
     if (const DiskLibError error = DiskLib_VDFMNotifyStun(disk->diskLib); DiskLib_Failed(error)) {
         Log("DISK: DiskLib_VDFMNotifyStun failed for disk '%s': %s (%u).\n", name,
             DiskLib_Err2String(error), error);
@@ -198,6 +203,27 @@ int32_t Sync(CheckpointState*, void* data) {
 }
 
 }  // namespace
+
+// Most operations close the disks while the guest is stopped. If they couldn't be opened again, the
+// guest would be lost.
+bool DiskMayStun(CheckpointOperation operation) {
+    if (operation == CHECKPOINT_OPERATION_RESET) {
+        return true;
+    }
+    if (!DiskTryForRoom()) {
+        return false;
+    }
+    const std::optional<std::string> lost =
+        operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ? std::nullopt : QevAIOMgr_FindLostFile();
+    if (lost) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.lostFile)The virtual machine's disk \"%s\" can't be found any more. "
+            "If its directory has been moved or renamed, give it its old name and place again; if "
+            "its medium is away, bring it back. Until then the virtual machine can only run on.\n",
+            lost->c_str());
+    }
+    return !lost;
+}
 
 // Both the disk's own group and its controller come here, in either order.
 int32_t Disk_SyncWithPacing(DiskHandle* disk, CheckpointMode mode) {

@@ -94,6 +94,7 @@ void DiskSetSharingCallback(void* data, bool stunned) {
     const std::unique_ptr<SharingChange> change(static_cast<SharingChange*>(data));
     if (!stunned) {
         Log("%s: Failed to unstun VM.\n", __func__);
+        DiskTakeMessages(&change->messages);
         AppendSharingFailed(&change->messages, DiskLib_Err2String(DISKLIB_BUSY));
     }
     DiskClassSaveSettings();
@@ -183,7 +184,10 @@ MsgList DescribeShrinkFailure(const ShrinkJob& job) {
     if (job.error == DISKLIB_CANCELLED) {
         Zorad_ErrOperationCancelled(&messages);
     }
-    return messages;
+    MsgList reasons;
+    DiskTakeMessages(&reasons);  // why the guest couldn't be stopped
+    MsgList_AppendList(&reasons, std::move(messages));
+    return reasons;
 }
 
 void ShowShrinkProgress(void*) {
@@ -235,9 +239,11 @@ void EndShrinkOfDisk(ShrinkJob* job, DiskLibError error) {
     job->error = DiskLib_FirstError(job->error, error);
 }
 
-// Without another stop of the guest, so the steps that are left are given up.
+// Without another stop of the guest, so the steps that are left are given up. One that hasn't begun
+// has no disks yet.
 void CancelShrink() {
     ShrinkJob* const job = shrinkJob.get();
+    job->error = DiskLib_FirstError(job->error, DISKLIB_CANCELLED);
     while (job->results.size() < job->disks.size()) {
         EndShrinkOfDisk(job, DISKLIB_CANCELLED);
     }
@@ -776,6 +782,8 @@ void DiskClassForgetJobs() {
         Poll_CallbackRemoveRTime(ShowShrinkProgress, nullptr, true);
         if (goesOn) {
             MakeWayForOthers();
+        } else if (PowerCycle_IsRestarting()) {
+            CancelShrink();  // its request outlives the restart, and waits for an answer
         } else {
             shrinkJob.reset();
         }

@@ -168,7 +168,7 @@ TEST_F(StorageClasses, StageWhatIsAddedLater) {
             [&] { return scsi.SetType.sync(nullptr, label, SCSIFields::SCSI_HBA_PVSCSI); });
     };
     EXPECT_EQ(type("scsi1"), "msg.zorad.noActiveBatch");
-    Locked([] { EXPECT_TRUE(ZoradHotPlugManager_Begin()); });
+    Locked([] { EXPECT_TRUE(ZoradHotPlugManager_Begin(0)); });
     for (const char* const label : {"scsi4", "scsi01", "sata1", "scsi"}) {
         EXPECT_EQ(type(label), "msg.zorad.invalidDeviceLabel") << label;
     }

@@ -100,6 +100,28 @@ enum class DiskOpenTime { Later, Now };
 // ---- diskIo.cc ----
 
 void DiskStopFlushing();  // when all disks have gone
+// Completes what is in flight, but for requests that await room on the host.
+bool DiskDrainForNow(DiskHandle* disk);
+
+// ---- diskRoom.cc ----
+//
+// All with the VM lock held.
+
+// A request that awaits room on the host is made again, or ends with its error.
+enum class DiskRetry { Yes, No };
+using DiskRetryFn = void (*)(void* data, DiskRetry retry);
+
+// Keeps a request that has failed for lack of room, and pauses the guest. False when the request
+// has to end with its error. `*hasWaited` begins as false, and tells whoever ends the request to
+// call DiskEndWait.
+[[nodiscard]] bool DiskAwaitRoom(DiskHandle* disk, DiskRetryFn retry, void* data, bool* hasWaited);
+void DiskEndWait(DiskHandle* disk);
+bool DiskMayAwaitRoom();                        // else all requests are to end
+void DiskFailWaiting(DiskHandle* disk);         // ends those that wait
+void DiskAppendNoRoom(const DiskHandle& disk);  // to the messages of an operation that it refuses
+// Tries once more. False, with a pending message, when there is none for a request that waits.
+[[nodiscard]] bool DiskTryForRoom();
+void DiskForgetRoom();  // when all disks have gone
 
 // ---- diskPacing.cc ----
 
@@ -112,3 +134,5 @@ void DiskStopPacing(DiskHandle* disk);  // before the handle goes
 
 extern const CheckpointGroupOps diskCheckpointOps;
 extern const CheckpointGroupOps diskCDROMCheckpointOps;
+// Whether the disks allow an operation to stop the guest; else with a pending message.
+[[nodiscard]] bool DiskMayStun(CheckpointOperation operation);

@@ -27,7 +27,8 @@ struct DiskRequest {
     DiskIODoneFn done;
     void* data;
     uint64_t id;
-    IOVector iov;  // in the disk library's sectors
+    bool hasWaited;  // for room on the host
+    IOVector iov;    // in the disk library's sectors
     iovec entries[256];
 };
 
@@ -137,8 +138,9 @@ void RemoveFailedDisk(DiskHandle* disk) {
     }
 }
 
-void DiskRWvDone(void* data, DiskLibError error) {
-    auto* const request = static_cast<DiskRequest*>(data);
+void RetryRWv(void* data, DiskRetry retry);
+
+void FinishRWv(DiskRequest* request, DiskLibError error) {
     DiskHandle* const disk = request->disk;
     DiskIOStatus status = DISK_IO_SUCCESS;
     if (DiskLib_Failed(error)) {
@@ -158,12 +160,33 @@ void DiskRWvDone(void* data, DiskLibError error) {
     FireProbe(VProbeStatic::Disk_IOFinish, *request, status);
     const DiskIODoneFn done = request->done;
     void* const doneData = request->data;
+    const bool hasWaited = request->hasWaited;
     const RecLockScope scope(request->lock);
     request->~DiskRequest();
     BlockPool_Free(request);
     disk->dirty = true;
     disk->numRequests--;
     done(status, doneData);
+    if (hasWaited) {
+        DiskEndWait(disk);
+    }
+}
+
+void DiskRWvDone(void* data, DiskLibError error) {
+    auto* const request = static_cast<DiskRequest*>(data);
+    if (DiskLib_ErrorCode(error) != DISKLIB_NOSPACE || request->iov.read ||
+        !DiskAwaitRoom(request->disk, RetryRWv, request, &request->hasWaited)) {
+        FinishRWv(request, error);
+    }
+}
+
+void RetryRWv(void* data, DiskRetry retry) {
+    auto* const request = static_cast<DiskRequest*>(data);
+    if (retry == DiskRetry::Yes) {
+        DiskLib_RWv(request->disk->diskLib, &request->iov, DiskRWvDone, request);
+    } else {
+        FinishRWv(request, DISKLIB_NOSPACE);
+    }
 }
 
 // ---- Flushing ----------------------------------------------------------------------------------
@@ -178,6 +201,7 @@ struct DiskFlush {
     DiskFlushDoneFn done;
     void* data;
     DiskLibError error = DISKLIB_SUCCESS;
+    bool hasWaited = false;  // for room on the host
 };
 
 void SyncDisk(void* data) {
@@ -185,16 +209,56 @@ void SyncDisk(void* data) {
     flush->error = DiskLib_FirstError(flush->error, DiskLib_Sync(flush->disk->diskLib));
 }
 
-void DiskFlushDone(void* data) {
-    const std::unique_ptr<DiskFlush> flush(static_cast<DiskFlush*>(data));
+void StartFlush(DiskFlush* flush);
+
+void FinishFlush(DiskFlush* flush) {
+    DiskHandle* const disk = flush->disk;
     if (DiskLib_Failed(flush->error)) {
-        GUEST_LOG("DISK: Flushing '%s' failed: %s (%d)\n", flush->disk->name.c_str(),
+        GUEST_LOG("DISK: Flushing '%s' failed: %s (%d)\n", disk->name.c_str(),
                   DiskLib_Err2String(flush->error), flush->error);
-        flush->disk->hasLostWrites |= flush->purpose == DiskFlushPurpose::OneWrite;
-        flush->disk->dirty = true;
+        disk->hasLostWrites |= flush->purpose == DiskFlushPurpose::OneWrite;
+        disk->dirty = true;
     }
-    flush->disk->numRequests--;
+    disk->numRequests--;
     flush->done(!DiskLib_Failed(flush->error), flush->data);
+    if (flush->hasWaited) {
+        DiskEndWait(disk);
+    }
+    delete flush;
+}
+
+void RetryFlush(void* data, DiskRetry retry) {
+    auto* const flush = static_cast<DiskFlush*>(data);
+    if (retry == DiskRetry::Yes) {
+        flush->error = DISKLIB_SUCCESS;
+        StartFlush(flush);
+    } else {
+        FinishFlush(flush);
+    }
+}
+
+// What lacks room is the disk's own metadata: nothing is lost yet.
+void DiskFlushDone(void* data) {
+    auto* const flush = static_cast<DiskFlush*>(data);
+    if (DiskLib_ErrorCode(flush->error) != DISKLIB_NOSPACE ||
+        !DiskAwaitRoom(flush->disk, RetryFlush, flush, &flush->hasWaited)) {
+        FinishFlush(flush);
+    }
+}
+
+void StartFlush(DiskFlush* flush) {
+    DiskHandle* const disk = flush->disk;
+    if (disk->synchronous) {
+        SyncDisk(flush);
+        return DiskFlushDone(flush);
+    }
+    if (flushers == nullptr) {
+        flushers = Worker_CreateGroup(kFlushThreads, 0, "Disk_Flush");
+    }
+    if (!disk->flushTag) {
+        disk->flushTag = Worker_NewTag();
+    }
+    Worker_Dispatch(flushers, *disk->flushTag, SyncDisk, flush, DiskFlushDone, flush);
 }
 
 bool Drain(DiskHandle* disk) {
@@ -223,6 +287,7 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
     request->done = done;
     request->data = data;
     request->id = nextRequestId++;
+    request->hasWaited = false;
     IOV_DuplicateInto(&vector, request->entries, &request->iov);
     disk->dirty = true;
     disk->numRequests++;
@@ -243,21 +308,44 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
 
 // A completion on another thread may be waiting for the controller's lock, having given the VM lock
 // up for that; it can't go on until we let go. A lock that ranks above the VM lock can stay.
+bool DiskDrainForNow(DiskHandle* disk) {
+    const DiskLockPause deviceLockPause(disk->lock);
+    const DiskLockPause controllerLockPause(disk->controllerLock);
+    return Drain(disk);
+}
+
 bool Disk_DrainIO(DiskHandle* disk) {
+    constexpr uint64_t kPollUs = 200;
+    constexpr uint64_t kRoomPollUs = 10'000;
     const DiskLockPause deviceLockPause(disk->lock);
     const DiskLockPause controllerLockPause(disk->controllerLock);
     if (QEV_GetCurrentVCPU() >= 0) {
         // Other virtual CPUs and the main thread go on.
         const WorkerPatientWaits patientWaits;
         disk->numVCPUDrains++;
-        const bool drained = Drain(disk);
+        bool drained = Drain(disk);
+        while (Disk_AwaitsRoom(disk)) {
+            if (DiskMayAwaitRoom()) {
+                const DiskLockPause vmLockPause(VM_GetLock());
+                Util_SleepUsec(kRoomPollUs);
+            } else {
+                DiskFailWaiting(disk);
+            }
+            drained = Drain(disk);
+        }
         disk->numVCPUDrains--;
         return drained;
     }
-    const bool drained = Drain(disk);
+    bool drained = Drain(disk);
+    while (Disk_AwaitsRoom(disk)) {
+        if (DiskMayAwaitRoom() && Checkpoint_GetMode() == CHECKPOINT_MODE_STUNNING) {
+            return false;
+        }
+        DiskFailWaiting(disk);
+        drained = Drain(disk);
+    }
     // The caller may be about to close the files that they are waiting for.
     while (disk->numVCPUDrains != 0) {
-        constexpr uint64_t kPollUs = 200;
         const DiskLockPause vmLockPause(VM_GetLock());
         Util_SleepUsec(kPollUs);
     }
@@ -272,17 +360,7 @@ void Disk_Flush(DiskHandle* disk, DiskFlushPurpose purpose, DiskFlushDoneFn done
         flush->error = DiskLib_MakeErrorFromErrno(EIO);
     }
     disk->numRequests++;
-    if (disk->synchronous) {
-        SyncDisk(flush);
-        return DiskFlushDone(flush);
-    }
-    if (flushers == nullptr) {
-        flushers = Worker_CreateGroup(kFlushThreads, 0, __func__);
-    }
-    if (!disk->flushTag) {
-        disk->flushTag = Worker_NewTag();
-    }
-    Worker_Dispatch(flushers, *disk->flushTag, SyncDisk, flush, DiskFlushDone, flush);
+    StartFlush(flush);
 }
 
 void DiskStopFlushing() { Worker_FreeGroup(std::exchange(flushers, nullptr)); }

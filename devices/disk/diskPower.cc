@@ -21,6 +21,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
+#include "lib/snapshot/dependents.h"
 #include "lib/snapshot/snapshot.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
@@ -121,6 +122,7 @@ void PowerOffLayer(Device*) {
     Poll_CallbackRemoveRTime(DoPeriodicWork, nullptr, true);
     DiskClassForgetJobs();
     DiskStopFlushing();
+    DiskForgetRoom();
     if (!layer->fragmentedDisks.empty()) {
         Msg_Hint(MsgHintType::Ok,
                  "@&!*@*@(msg.disk.fragmented.low)A fragmented virtual disk is affecting the "
@@ -183,6 +185,25 @@ NeededFiles GetNeededFiles() {
 // Main thread.
 std::string& writableSnapshotFile = *new std::string;
 
+// Another machine's disk, as one that is to be rescued. The machine's own redo log is settled
+// later.
+bool MayWriteForOthers(const std::string& path, const std::string& redoLog) {
+    const std::string own = File_FullPath(ConfigDB_GetConfigFilePath().value_or("")).value_or("");
+    std::vector<std::string> machines = Snapshot_FindMachinesOf(path, {});
+    std::erase(machines, own);
+    const std::string dependent = Snapshot_FindDependentOf(
+        path, machines, SnapshotDependents::WithData, File_FullPath(redoLog).value_or(redoLog));
+    if (!dependent.empty()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.neededByOthers)The disk '%s' builds on the file '%s', as after a "
+            "snapshot, and would be lost with the first write to it. To see the disk's newest "
+            "state, use that disk, or copy the file. If nobody needs the disk any more, delete "
+            "it.\n",
+            dependent.c_str(), path.c_str());
+    }
+    return dependent.empty();
+}
+
 // A disk that was unplugged comes back under the name that it had before a snapshot, say. With the
 // first write, all that builds on the file would be lost.
 bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
@@ -192,9 +213,13 @@ bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
         ConfigDB_GetBool(false, "%s.readOnlyNbd", name)) {
         return true;  // or DiskDDB explains the failure
     }
-    const auto file = needed.find(File_FullPath(backing->fileName).value_or(backing->fileName));
-    if (file == needed.end() || file->first == writableSnapshotFile) {
+    const std::string path = File_FullPath(backing->fileName).value_or(backing->fileName);
+    const auto file = needed.find(path);
+    if (path == writableSnapshotFile || !File_IsFile(path)) {
         return true;
+    }
+    if (file == needed.end()) {
+        return MayWriteForOthers(path, backing->redoLog);
     }
     Log("DISK: %s: '%s' is needed as it is, newest file '%s'.\n", name, file->first.c_str(),
         file->second.c_str());
@@ -393,6 +418,7 @@ bool DiskEarly() {
     layer->insertionPoint = new Device("DiskInsertionPoint", &Device_DefaultOps);
     Device_Register(layer->insertionPoint);
     CDROMDevice_Init();
+    Checkpoint_AddStunNotifier(DiskMayStun);
 
     const std::vector<FTConfigDevice> devices =
         FTConfig_ListDevices(ConfigDB_GetCfgView(), FTCONFIG_ALL_ADAPTERS | FTCONFIG_ALL_TYPES);

@@ -13,6 +13,7 @@
 #include "devices/disk/qevAioMgr.h"
 #include "devices/scsi/testing/storageGuest.h"
 #include "lib/aiomgr/aioSimple.h"
+#include "lib/disklib/create/childDisk.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/snapshot/snapshot.h"
@@ -51,6 +52,16 @@ static std::atomic<int> syncsLeft = kAllSyncs;  // until they fail
 SYNC(fsync)
 SYNC(fdatasync)
 
+static std::atomic<bool> isHostFull = false;
+#define WRITE(name, Data, Count)                                                             \
+    ssize_t name(int fd, Data data, Count count, off_t offset) {                             \
+        static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \
+        errno = ENOSPC;                                                                      \
+        return isHostFull ? -1 : real(fd, data, count, offset);                              \
+    }
+WRITE(pwrite, const void*, size_t)
+WRITE(pwritev, const iovec*, int)
+
 namespace {
 
 using namespace storageGuest;
@@ -61,7 +72,8 @@ class Disks : public Guest {
         return "sata0.present = TRUE\n" + Disk("sata0:0") + more;
     }
     // With the VM lock. `result` is there after Flush.
-    static void StartTransfer(bool read, uint64_t sector, Bytes* bytes, DiskIOStatus* result) {
+    static void StartTransfer(bool read, uint64_t sector, Bytes* bytes, DiskIOStatus* result,
+                              const char* disk = "SATA0:0") {
         iovec entry = {bytes->data(), bytes->size()};
         IOVector vector = {};
         vector.startSector = sector;
@@ -71,7 +83,7 @@ class Disks : public Guest {
         vector.read = read;
         vector.entries = &entry;
         Disk_RWv(
-            Disk_HandleLookupFromName("SATA0:0"), vector, nullptr,
+            Disk_HandleLookupFromName(disk), vector, nullptr,
             [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
             result);
     }
@@ -245,6 +257,32 @@ TEST_F(Disks, DoNotWriteToFilesOfSnapshots) {
     }
 }
 
+// Somebody rescues a file from the disk of a machine that has a snapshot, which knows nothing of
+// it.
+TEST_F(Disks, DoNotWriteToWhatTheDiskOfAnotherMachineBuildsOn) {
+    const std::string settings = Settings();
+    Start("");  // without the disk
+    const std::string path = Path("sata0-0.vuvu");
+    const std::string child = Path("another.vuvu");
+    const auto open = [](const std::string& name, uint32_t flags) {
+        DiskLibHandle* disk = nullptr;
+        EXPECT_EQ(DiskLib_Open(name, OPEN_LOCK | OPEN_PARENT | flags, nullptr, &disk),
+                  DISKLIB_SUCCESS);
+        return std::unique_ptr<DiskLibHandle>(disk);
+    };
+    ASSERT_EQ(DiskLib_CreateChild(open(path, OPEN_RDONLY).get(),
+                                  {.path = child, .layout = DiskLibMonolithicSparse{}}),
+              DISKLIB_SUCCESS);
+    EXPECT_TRUE(TryStart(settings)) << "it has no data";
+    Start("");
+    const Bytes data(512, 1);
+    ASSERT_EQ(DiskLib_Write(open(child, 0).get(), 0, 1, data.data()), DISKLIB_SUCCESS);
+    EXPECT_FALSE(TryStart(settings));
+    EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("'" + child + "' builds on"));
+    EXPECT_TRUE(TryStart(settings + "sata0:0.mode = \"independent-nonpersistent\"\n" +
+                         "workingDir = \"" + Path("") + "\"\n"));
+}
+
 // A host tells one sync of what it couldn't write, and the next one succeeds.
 TEST_F(Disks, TellTheGuestOfWritesThatWereLostWhenTheyWereClosed) {
     Start(Settings());
@@ -290,9 +328,9 @@ TEST_F(Disks, TellAFlushOfWhatWasLostWithAWriteThroughTheCache) {
 int failuresLeft, questions;
 unsigned answer;
 bool isPowerOffsAnswer;
+constexpr unsigned kRetry = 0, kCancel = 1, kContinue = 2;
 
 TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
-    constexpr unsigned kRetry = 0, kCancel = 1, kContinue = 2;
     static AIOMgrInterface flaky = gSimpleAIOMgrInterface;
     flaky.name = "Flaky";
     flaky.init = [] { return true; };
@@ -339,8 +377,7 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
 // Whoever waits for a file or flushes it keeps the handle that the retry replaces.
 std::deque<AIORequest> pending;
 std::function<void()> duringSync;
-bool syncsFail, mediumLostWrites;
-extern "C" int sync_file_range(int, off_t, off_t, unsigned) { return mediumLostWrites ? -1 : 0; }
+bool syncsFail;
 
 bool EndTransfers() {
     const bool any = !pending.empty();
@@ -432,7 +469,12 @@ TEST_F(Disks, AreOpenedAgainWhileTheyAreInUse) {
     // A medium that was away has other files under the same names, perhaps without the last writes.
     syncsFail = false;
     for (const bool lost : {false, true}) {
-        mediumLostWrites = lost;
+        failuresLeft = 0;
+        write(0);
+        EndTransfers();
+        if (!lost) {
+            EXPECT_EQ(AIOMgr_Sync(files[0].get()), AIOMGR_SUCCESS);
+        }
         std::ofstream(Path("new")) << "data";
         std::filesystem::rename(Path("new"), Path("0"));
         EXPECT_FALSE(isLocked("0"));
@@ -455,142 +497,115 @@ TEST_F(Disks, AreOpenedAgainWhileTheyAreInUse) {
     clockNs = 0;
 }
 
-// A host's disk, whose writes end when the test says so.
-std::deque<AIORequest> submitted;
-bool hasRoom;
-uint64_t roomComesNs = UINT64_MAX;
-
-bool EndWrites() {
-    const bool any = !submitted.empty();
-    while (!submitted.empty()) {
-        hasRoom = hasRoom || Hostinfo_MonotonicTimeNS() >= roomComesNs;
-        const bool succeed = hasRoom;  // all of them, whatever the first completion changes
-        for (const AIORequest& write : std::exchange(submitted, {})) {
-            write.done(write.clientData, write.id, succeed ? write.size : 0,
-                       succeed ? AIOMGR_SUCCESS : AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL));
-        }
-    }
-    return any;
-}
-
-TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
-    PollDefault_Init();
+// A write to a hard disk is repeated by its owner, but what a sync couldn't save is lost.
+TEST_F(Disks, LeaveAFullHostToWhoeverHasWritten) {
+    static int error;
     static AIOMgrInterface full = gSimpleAIOMgrInterface;
     full.name = "Full";
     full.init = [] { return true; };
     full.exit = [] {};
-    full.isAsync = [](AIOHandle*) { return true; };
-    full.queue = [](AIOHandle*, const AIORequest& request) {
-        submitted.push_back(request);
-        return AIOMGR_PENDING;
-    };
-    full.wait = [](AIOHandle*, std::span<const uint32_t>) { return EndWrites(); };
+    full.queue = [](AIOHandle*, const AIORequest&) { return AIOMgr_ErrorFromErrno(error); };
+    full.sync = [](AIOHandle*) { return AIOMgr_ErrorFromErrno(error); };
     Start("aiomgr.simple = Full\n");
     MsgCallbacks callbacks = {};
-    callbacks.question = [](auto...) { return questions++, 0u; };
+    callbacks.question = [](auto...) { return questions++, kContinue; };
     Msg_SetCallbacks(callbacks);
     ASSERT_TRUE(AIOMgr_AddMgr(&full));
     ASSERT_TRUE(PowerOnModule("QEVAIOManager"));
     std::ofstream(Path("file")) << "data";
-    AIOHandle* file;
-    ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_WRITE, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
-              AIOMGR_SUCCESS);
-    std::string ends;
-    const auto writeTo = [&](AIOHandle* handle) {
+    constexpr AIOMgrError kFull = AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL);
+    const AIOMgrError failed = AIOMgr_ErrorFromErrno(EIO);
+    const struct {
+        uint32_t flags;
+        int error;
+        AIOMgrError written;
+        int questions;
+    } cases[] = {
+        {FIO_LOCK_CONTENTS, ENOSPC, kFull, 0},
+        {FIO_LOCK_CONTENTS, EDQUOT, kFull, 0},
+        {FIO_LOCK_CONTENTS, EIO, failed, 1},
+        {0, ENOSPC, AIOMgr_ErrorFromErrno(ENOSPC), 1},  // a floppy's
+    };
+    std::map<uint32_t, std::unique_ptr<AIOHandle>> files;  // an earlier failure silences no other
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        AIOHandle* file = files[c.flags].get();
+        if (file == nullptr) {
+            ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_WRITE | c.flags, FIO_ACT_OPEN,
+                                  gQevSimpleAIOMgr.name),
+                      AIOMGR_SUCCESS);
+            files[c.flags].reset(file);
+        }
+        error = c.error;
+        questions = 0;
         const iovec entry = {const_cast<char*>("data"), 4};
-        const auto done = [](void* data, uint32_t, uint64_t, AIOMgrError error) {
-            *static_cast<std::string*>(data) += AIOMgr_IsSuccess(error) ? '+' : '-';
-        };
-        EXPECT_EQ(AIOMgr_Queue(handle, {.entries = {&entry, 1},
-                                        .write = true,
-                                        .size = 4,
-                                        .done = done,
-                                        .clientData = &ends}),
-                  AIOMGR_PENDING);
-    };
-    const auto write = [&] { writeTo(file); };
-    clockNs = Hostinfo_MonotonicTimeNS();
-    questions = 0;
-    hasRoom = false;
-    for (int i = 0; i < 3; i++) {
-        write();
+        EXPECT_EQ(AIOMgr_Queue(file, {{&entry, 1}, true, 0, 4}), c.written);
+        EXPECT_EQ(questions, c.questions);
+        EXPECT_EQ(AIOMgr_Sync(file), failed);
     }
-    EndWrites();
-    for (const int seconds : {1, 2, 4, 8}) {
-        EXPECT_THAT(submitted, testing::IsEmpty());
-        EXPECT_THAT(RunTimers(), testing::ElementsAre(seconds * 1'000'000));
-        EXPECT_EQ(submitted.size(), 3);
-        EXPECT_EQ(ends, "");
-        EndWrites();
-    }
-    EXPECT_EQ(ends, "---");
-    EXPECT_EQ(questions, 5);
-    write();
-    EndWrites();
-    EXPECT_EQ(ends, "----");
-    EXPECT_EQ(questions, 5) << "nobody has answered the last time";
-
-    // A reset or a power-off doesn't wait for the timer.
-    clockNs += 300'000'000'000;
-    write();
-    EndWrites();
-    EXPECT_EQ(questions, 6);
-    hasRoom = true;
-    AIOMgr_Wait(file);
-    EXPECT_EQ(ends, "----+");
-
-    // A snapshot or a suspend waits for the guest's writes, and they for room.
-    hasRoom = false;
-    roomComesNs = clockNs + 5'000'000'000;
-    write();
-    write();
-    AIOMgr_Wait(file);
-    EXPECT_EQ(ends, "----+++");
-    EXPECT_EQ(questions, 9);
-    roomComesNs = UINT64_MAX;
-
-    // A person who has made room is asked once for all that has failed before.
-    callbacks.question = [](auto...) {
-        clockNs += 1'000'000'000;
-        hasRoom = true;
-        return questions++, 0u;
-    };
-    Msg_SetCallbacks(callbacks);
-    hasRoom = false;
-    for (int i = 0; i < 3; i++) {
-        write();
-    }
-    EndWrites();
-    EXPECT_EQ(ends, "----++++++");
-    EXPECT_EQ(questions, 10);
-
-    // The main thread serves nobody while it waits: that doesn't grow with the number of disks.
-    callbacks.question = [](auto...) { return 0u; };
-    Msg_SetCallbacks(callbacks);
-    AIOHandle* other;
-    ASSERT_EQ(AIOMgr_Open(&other, Path("file"), FIO_WRITE, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
-              AIOMGR_SUCCESS);
-    const auto waitForBoth = [&] {
-        ends = "";
-        clockNs += 300'000'000'000;
-        const uint64_t startNs = clockNs;
-        writeTo(file);
-        writeTo(other);
-        AIOMgr_Wait(file);
-        AIOMgr_Wait(other);
-        EXPECT_EQ(ends, "--");
-        return (clockNs - startNs) / 1'000'000'000;
-    };
-    hasRoom = false;
-    EXPECT_EQ(waitForBoth(), 15);
-    theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
-    EXPECT_EQ(waitForBoth(), 0);
-    EXPECT_EQ(AIOMgr_Close(other), AIOMGR_SUCCESS);
-    EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
+    files.clear();
     PowerOffModule("QEVAIOManager");
     AIOMgr_DelMgr(&full);
+}
+
+TEST_F(Disks, HoldTheGuestUntilTheHostHasRoom) {
+    PollDefault_Init();
+    Start(Settings(Disk("sata0:1")));
+    Locked([] { theCurrentVM->runState = VM_RUNNING; });
+    Bytes first(1024, 1), second(1024, 2), other(1024, 3);
+    DiskIOStatus results[3] = {};
+    const auto write = [&] {
+        StartTransfer(false, 20, &first, &results[0]);
+        StartTransfer(false, 30, &second, &results[1]);
+        StartTransfer(false, 20, &other, &results[2], "sata0:1");
+    };
+    const auto hasEnded = [&](DiskIOStatus status) {
+        return std::ranges::count(results, status) == 3;
+    };
+    Locked([&] {
+        RunTimers();  // the disk library's
+        isHostFull = true;
+        write();
+        EXPECT_TRUE(hasEnded({}));
+        EXPECT_EQ(theCurrentVM->stopCount, 1);
+        for (const int seconds : {1, 2, 4, 8, 8}) {
+            EXPECT_THAT(RunTimers(), testing::ElementsAre(seconds * 1'000'000));
+        }
+        EXPECT_TRUE(hasEnded({}));
+
+        // The guest can't be stopped for an operation, nor does that cost it anything.
+        TestCheckpoint suspend;
+        EXPECT_EQ(suspend.Sync("sata0", CHECKPOINT_MODE_STUNNING), CHECKPOINT_FAILED);
+        EXPECT_EQ(suspend.Sync("sata0:0", CHECKPOINT_MODE_STUNNING), CHECKPOINT_FAILED);
+        EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("no free space for the disk"));
+        EXPECT_TRUE(hasEnded({}));
+
+        isHostFull = false;
+        RunTimers();
+        EXPECT_TRUE(hasEnded(DISK_IO_SUCCESS));
+        EXPECT_EQ(theCurrentVM->stopCount, 1);
+        RunTimers();
+        EXPECT_EQ(theCurrentVM->stopCount, 0);
+        EXPECT_TRUE(RunTimers().empty());
+    });
+    EXPECT_EQ(OnDisk("sata0:0", 20, 2), first);
+    EXPECT_EQ(OnDisk("sata0:0", 30, 2), second);
+    EXPECT_EQ(OnDisk("sata0:1", 20, 2), other);
+
+    // A power-off waits for nothing.
+    Locked([&] {
+        isHostFull = true;
+        std::ranges::fill(results, DiskIOStatus{});
+        write();
+        theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
+        for (const char* disk : {"sata0:0", "sata0:1"}) {
+            Disk_DrainIO(Disk_HandleLookupFromName(disk));
+        }
+        EXPECT_TRUE(hasEnded(DISK_IO_WRITE_ERROR));
+    });
+    isHostFull = false;
+    TearDown();
     Poll_Exit();
-    clockNs = 0;
 }
 
 }  // namespace

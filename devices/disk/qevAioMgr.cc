@@ -19,6 +19,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/containers/blockPool.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/memUtil.h"
 #include "lib/misc/posix.h"
@@ -42,15 +43,8 @@ constexpr uint64_t kUSBHoldOffUs = 5'000'000;
 constexpr uint64_t kAutomaticAnswerUs = 50'000;
 constexpr uint64_t kAutomaticPauseUs = 200'000;
 constexpr uint32_t kMaxAutomaticAnswers = 10;
-// On a full file system a write waits longer for room, outside the main thread's time: for 1, 2, 4
-// and 8 seconds, since guests give a command up after 30.
-constexpr int64_t kFirstWaitUs = 1'000'000;
-constexpr uint32_t kMaxWaits = 4;
-// Whoever waits for a file may be the main thread, which then serves nobody. So this is for all
-// files together: the next disk on a full host gets no more.
-constexpr uint64_t kLongestStallUs = 15'000'000;
-// Nor is the log of a process without a user to use up what the disk still has: after that a file's
-// failures go to the guest unasked for some time.
+// The log of a process without a user isn't to use up what the disk still has: after that a file's
+// failures are passed on for some time, unasked and without a line.
 constexpr uint64_t kUnaskedUs = 300'000'000;
 
 struct Request;
@@ -64,20 +58,21 @@ struct File : AIOHandle {
     std::string manager;
     std::atomic<int32_t> waiters = 0;
     std::atomic<uint64_t> unaskedUntilUs = 0;
+    std::atomic<uint64_t> knownFullUntilUs = 0;  // until its log lines come again
     // Has the lock on the contents, where there is one. Whoever waits for the file, or syncs it,
     // keeps the handle that a retry replaces: two of them must be able to be open. Whoever opens
     // the file again changes it.
     FileIODescriptor lock;
     std::atomic<bool> hasLostWrites = false;  // with a medium that was away; the next sync tells it
+    std::atomic<uint64_t> numWrites = 0;      // that have succeeded
+    std::atomic<uint64_t> numSynced = 0;      // how many of them the last successful sync has saved
 
     // Guarded by the lock.
     Underlying underlying;            // never null, nor is what it holds
     uint64_t earlierFailedSyncs = 0;  // of those that it has replaced
     int32_t forcedSyncMode = 0;       // how often it is on
     bool reopening = false;
-    std::vector<Request*> parked;   // until the file is open again
-    std::vector<Request*> delayed;  // until a timer runs, or somebody waits for the file
-    uint64_t delayedUntilUs;
+    std::vector<Request*> parked;  // until the file is open again
 };
 
 struct Request {
@@ -91,7 +86,6 @@ struct Request {
 BlockPool requests{.blockSize = sizeof(Request)};
 std::atomic<uint64_t> lastTroubleUs = 0;  // 0: never
 std::atomic<uint32_t> userRetries = 0;    // how often the user has wanted another attempt
-std::atomic<uint64_t> stallEndsUs = 0;    // when nobody waits for room any more; 0: there was some
 
 // Guarded by the lock.
 std::vector<File*> files;
@@ -113,14 +107,6 @@ void Submit(Request* request);
 
 // ---- Opening files again -----------------------------------------------------------------------
 
-// Whether the host could save all that was written to the file. Unlike fsync, this doesn't ask the
-// device, which may be gone though everything is on it.
-bool IsSaved(int fd) {
-    return sync_file_range(fd, 0, 0,
-                           SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE |
-                               SYNC_FILE_RANGE_WAIT_AFTER) == 0;
-}
-
 // Takes the lock on the contents, if the file is to have one and hasn't got it on this very file.
 // While a descriptor is open, no other file has its numbers: a medium that was away comes back with
 // others.
@@ -138,7 +124,10 @@ AIOMgrError LockContents(File* file) {
     const AIOMgrError error = AIOMgr_ErrorFromFileIO(
         FileIO_Open(&taken, file->path, file->accessFlags & kFlags, FIO_ACT_OPEN));
     if (error == AIOMGR_SUCCESS) {
-        if (old >= 0 && (file->accessFlags & FIO_WRITE) != 0 && !IsSaved(old)) {
+        // Nobody can tell whether the medium got what no sync has saved: the host may have written
+        // the data, and not the file's length.
+        if (const uint64_t written = file->numWrites;
+            old >= 0 && file->numSynced.exchange(written) != written) {
             Warning("QEVAIOMGR: \"%s\" has come back without the last writes.\n",
                     file->path.c_str());
             file->hasLostWrites = true;
@@ -227,74 +216,6 @@ bool ReopenFileSystem(const File& failed) {
     return result;
 }
 
-// ---- Writes that wait for room -----------------------------------------------------------------
-
-void SubmitDelayed(void* data) {
-    std::vector<Request*> delayed;
-    {
-        const ExclLockScope scope(Lock());
-        delayed.swap(static_cast<File*>(data)->delayed);
-        if (!delayed.empty()) {
-            Poll_CallbackRemove(PollMaskMainThread, 0, SubmitDelayed, data, PollRTime);
-        }
-    }
-    std::ranges::for_each(delayed, Submit);
-}
-
-// Who waits for the file may be keeping the main thread from its timers, and submits them himself.
-void Delay(Request* request, int64_t delayUs) {
-    File& file = request->file;
-    const ExclLockScope scope(Lock());
-    file.delayed.push_back(request);
-    if (file.delayed.size() != 1) {
-        return;
-    }
-    file.delayedUntilUs = NowUs() + static_cast<uint64_t>(delayUs);
-    if (file.waiters == 0) {
-        static_cast<void>(Poll_Callback(PollMaskMainThread, 0, SubmitDelayed, &file, PollRTime,
-                                        delayUs, nullptr));
-    }
-}
-
-// Asked for a write that somebody waits for. A guest whose power is cut needs none of those that it
-// hasn't heard of.
-bool MayStall() {
-    if (theCurrentVM != nullptr && theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
-        return false;
-    }
-    const uint64_t nowUs = NowUs();
-    if (stallEndsUs == 0 || nowUs >= stallEndsUs + kLongestStallUs) {
-        stallEndsUs = nowUs + kLongestStallUs;
-    }
-    return nowUs < stallEndsUs;
-}
-
-// False when there are none, and whoever waited for the file has ended that; or when a completion
-// has closed the file.
-bool SubmitDelayedInTime(File* file) {
-    ExclLockScope scope(Lock());
-    if (file->delayed.empty()) {
-        file->waiters--;
-        return false;
-    }
-    const uint64_t nowUs = NowUs();
-    const uint64_t dueUs = std::max(file->delayedUntilUs, nowUs);
-    scope.Release();
-    Util_SleepUsec(dueUs - nowUs);
-    SubmitDelayed(file);
-    return IsStillOpen(file);
-}
-
-// One question serves for all writes that fail meanwhile.
-bool DelayWithOthers(Request* request) {
-    const ExclLockScope scope(Lock());
-    const bool joins = request->io.write && !request->file.delayed.empty();
-    if (joins) {
-        request->file.delayed.push_back(request);
-    }
-    return joins;
-}
-
 // ---- Failures ----------------------------------------------------------------------------------
 
 enum Answer : unsigned { kRetry, kCancel, kContinue };
@@ -311,12 +232,8 @@ unsigned Ask(const char* path, const AIORequest& io, AIOMgrError error, int64_t 
     const std::string cancel = Msg_LocalizeButtonLabel(kButtons[kCancel]);
     const std::string proceed = Msg_LocalizeButtonLabel(kButtons[kContinue]);
     if (IsFull(io, freeBytes)) {
-        return MsgQuestion(Msg_RetryAbortButtons, kRetry,
-                           "@&!*@*@(msg.qevaiomgr.retryabort.diskfull)The operation on the file "
-                           "\"%s\" failed (%s).\nThe file system where disk \"%s\" resides is full."
-                           "\nSelect %s to attempt the operation again.\nSelect %s to end the "
-                           "session.\n",
-                           path, AIOMgr_Err2String(error), path, retry.c_str(), cancel.c_str());
+        return MsgQuestion(Msg_RetryAbortButtons, kRetry, kHostIsFullQuestion, path,
+                           AIOMgr_Err2String(error), path, retry.c_str(), cancel.c_str());
     }
     lastTroubleUs = NowUs();
     if (ConfigDB_GetBool(false, "disk.hotRemoveOnFail")) {
@@ -372,41 +289,60 @@ void LogFailure(const Request& request, AIOMgrError error, int64_t freeBytes) {
     }
 }
 
-enum class Verdict { Final, Retry, Delayed };
+// Its users are the disk library's, which marks its files so.
+bool IsHardDisk(const File& file) { return (file.accessFlags & FIO_LOCK_CONTENTS) != 0; }
 
-// The end of a file is an answer, not a fault of the host.
-Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
-    if (AIOMgr_IsSuccess(error) || error == AIOMGR_END_OF_FILE) {
-        return Verdict::Final;
+bool IsLackOfRoom(AIOMgrError error) {
+    const uint64_t code = AIOMgr_SubError(error);
+    switch (AIOMgr_ErrorKind(error)) {
+        case AIOMGR_KIND_FILE:
+            return code == FIO_DEVICE_FULL || code == FIO_QUOTA_EXCEEDED;
+        case AIOMGR_KIND_SYSTEM:
+            return code == ENOSPC || code == EDQUOT;
+        default:
+            return false;
+    }
+}
+
+// Whether the request is to be made again. Else `*error` is what its owner gets: the end of a file
+// is an answer, not a fault of the host.
+bool Judge(Request* request, AIOMgrError* error) {
+    if (AIOMgr_IsSuccess(*error) || *error == AIOMGR_END_OF_FILE) {
+        return false;
     }
     File& file = request->file;
     const char* const path = file.path.c_str();
     const int64_t freeBytes = File_GetFreeSpace(file.path, FileMissing::UseParent);
-    const bool unasked = NowUs() < file.unaskedUntilUs;
-    if (!unasked) {
-        LogFailure(*request, error, freeBytes);
+    const bool isRepeated = request->io.write && IsHardDisk(file) && IsLackOfRoom(*error);
+    std::atomic<uint64_t>& quietUntilUs = isRepeated ? file.knownFullUntilUs : file.unaskedUntilUs;
+    const bool isQuiet = NowUs() < quietUntilUs;
+    if (!isQuiet) {
+        LogFailure(*request, *error, freeBytes);
     }
     if (request->retries++ < kSilentRetries) {
-        return Verdict::Retry;
+        return true;
     }
-    if (unasked) {
-        return Verdict::Final;
+    if (isRepeated) {
+        *error = AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL);
+        quietUntilUs = isQuiet ? quietUntilUs.load() : NowUs() + kUnaskedUs;
+        return false;
+    }
+    if (isQuiet) {
+        return false;
     }
     if (file.waiters != 0 && StrUtil_EqualsNoCase(file.manager, "Linux")) {
         Log("QEVAIOMGR: Cannot retry failing %s \"%s\" due to active AIOMgr_Wait on current "
             "thread\n",
             request->io.write ? "write" : "read", path);
-        return Verdict::Final;
+        return false;
     }
-    // Others have failed before the user answered, and are judged after it: he may have made room.
+    // Others have failed before the user answered, and are judged after it: he may have mended it.
     if (request->userRetriesSeen != userRetries) {
-        return Verdict::Retry;
+        return true;
     }
-    const bool full =
-        IsFull(request->io, freeBytes) || error == AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL);
     while (request->automaticAnswers < kMaxAutomaticAnswers) {
         const uint64_t askedUs = NowUs();
-        const unsigned answer = Ask(path, request->io, error, freeBytes);
+        const unsigned answer = Ask(path, request->io, *error, freeBytes);
         if (answer == kCancel && VUI_IsEndingForPowerOff()) {
             break;  // the machine can still close its disks
         }
@@ -414,29 +350,22 @@ Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
             Abandon(path);
         }
         if (answer != kRetry) {
-            return Verdict::Final;
+            return false;
         }
         if (NowUs() - askedUs < kAutomaticAnswerUs) {
-            const uint32_t earlier = request->automaticAnswers++;
-            if (full && mayDelay && (earlier == kMaxWaits || (file.waiters != 0 && !MayStall()))) {
-                break;
-            }
-            if (full && mayDelay) {
-                Delay(request, kFirstWaitUs << earlier);
-                return Verdict::Delayed;
-            }
+            request->automaticAnswers++;
             Util_SleepUsec(kAutomaticPauseUs);
         } else {
             userRetries++;
         }
         if (IsFull(request->io, freeBytes) || request->io.done == nullptr ||
             ReopenFileSystem(file)) {
-            return Verdict::Retry;
+            return true;
         }
     }
     Warning("QEVAIOMGR: Nobody mends \"%s\"; the guest gets the error.\n", path);
     file.unaskedUntilUs = NowUs() + kUnaskedUs;
-    return Verdict::Final;
+    return false;
 }
 
 // ---- Transfers ---------------------------------------------------------------------------------
@@ -448,11 +377,18 @@ AIOMgrError TransferNow(Request* request) {
     do {
         request->userRetriesSeen = userRetries;
         error = AIOMgr_Queue(Below(&request->file)->get(), io);
-    } while (Judge(request, error, false) == Verdict::Retry);
+    } while (Judge(request, &error));
     return error;
 }
 
+void NoteWrite(const Request& request, AIOMgrError error) {
+    if (request.io.write && AIOMgr_IsSuccess(error)) {
+        request.file.numWrites++;
+    }
+}
+
 void Finish(Request* request, uint64_t bytes, AIOMgrError error) {
+    NoteWrite(*request, error);
     const AIORequest io = request->io;
     request->~Request();
     BlockPool_Free(request);
@@ -469,20 +405,10 @@ bool ParkIfReopening(Request* request) {
 
 void Completed(void* data, uint32_t, uint64_t bytes, AIOMgrError error) {
     auto* const request = static_cast<Request*>(data);
-    if (!AIOMgr_IsSuccess(error) && (ParkIfReopening(request) || DelayWithOthers(request))) {
+    if (!AIOMgr_IsSuccess(error) && ParkIfReopening(request)) {
         return;
     }
-    if (AIOMgr_IsSuccess(error) && request->automaticAnswers != 0) {
-        stallEndsUs = 0;
-    }
-    switch (Judge(request, error, true)) {
-        case Verdict::Final:
-            return Finish(request, bytes, error);
-        case Verdict::Retry:
-            return Submit(request);
-        case Verdict::Delayed:
-            return;
-    }
+    Judge(request, &error) ? Submit(request) : Finish(request, bytes, error);
 }
 
 void Submit(Request* request) {
@@ -515,7 +441,9 @@ AIOMgrError Queue(AIOHandle* handle, const AIORequest& io) {
     File& file = *static_cast<File*>(handle);
     if (io.done == nullptr) {
         Request request = {file, KeptRequest(io)};
-        return TransferNow(&request);
+        const AIOMgrError error = TransferNow(&request);
+        NoteWrite(request, error);
+        return error;
     }
     Submit(new (BlockPool_Alloc(&requests)) Request{file, KeptRequest(io)});
     return AIOMGR_PENDING;
@@ -555,16 +483,14 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     File* const file = static_cast<File*>(handle);
     bool waited = false;
     file->waiters++;
-    SubmitDelayed(file);
-    do {
-        for (Underlying below; below != Below(file);) {
-            below = Below(file);
-            waited = AIOMgr_Wait(below->get(), ids) || waited;
-            if (!IsStillOpen(file)) {
-                return true;
-            }
+    for (Underlying below; below != Below(file);) {
+        below = Below(file);
+        waited = AIOMgr_Wait(below->get(), ids) || waited;
+        if (!IsStillOpen(file)) {
+            return true;
         }
-    } while (SubmitDelayedInTime(file));
+    }
+    file->waiters--;
     return waited;
 }
 
@@ -584,9 +510,12 @@ auto Forward(AIOHandle* handle, Arguments... arguments) {
     return function(Below(handle)->get(), arguments...);
 }
 
+// What a sync couldn't save for lack of room is lost: waiting for some doesn't bring it back.
 AIOMgrError Sync(AIOHandle* handle) {
-    return static_cast<File*>(handle)->hasLostWrites.exchange(false) ? AIOMgr_ErrorFromErrno(EIO)
-                                                                     : Forward<AIOMgr_Sync>(handle);
+    const AIOMgrError error = static_cast<File*>(handle)->hasLostWrites.exchange(false)
+                                  ? AIOMgr_ErrorFromErrno(EIO)
+                                  : Forward<AIOMgr_Sync>(handle);
+    return IsLackOfRoom(error) ? AIOMgr_ErrorFromErrno(EIO) : error;
 }
 
 AIOMgrError StartSync(AIOHandle* handle, AIOMgrCompletionFn done, void* clientData) {
@@ -612,6 +541,16 @@ uint64_t CountFailedSyncs(AIOHandle* handle) {
     const File& file = *static_cast<File*>(handle);
     return file.numFailedSyncs + file.earlierFailedSyncs +
            AIOMgr_CountFailedSyncs(file.underlying->get());
+}
+
+AIOMgrError SyncAndNote(AIOHandle* handle) {
+    File* const file = static_cast<File*>(handle);
+    const uint64_t written = file->numWrites;
+    const AIOMgrError error = Sync(handle);
+    if (error == AIOMGR_SUCCESS && file->numSynced < written) {
+        file->numSynced = written;
+    }
+    return error;
 }
 
 AIOMgrError GetFD(AIOHandle* handle, int* fd) {
@@ -656,7 +595,7 @@ const AIOMgrInterface gQevSimpleAIOMgr = {
     .wait = Wait,
     .getSize = Forward<AIOMgr_GetSize, uint64_t*>,
     .truncate = Forward<AIOMgr_Truncate, uint64_t>,
-    .sync = Sync,
+    .sync = SyncAndNote,
     .startSync = StartSync,
     .countFailedSyncs = CountFailedSyncs,
     .isAsync = Forward<AIOMgr_IsAsync>,
@@ -667,6 +606,28 @@ const AIOMgrInterface gQevSimpleAIOMgr = {
     .getAccessFlags = Forward<AIOMgr_GetAccessFlags, uint32_t*>,
     .getFD = GetFD,
 };
+
+// Opens each of them: a medium that is away may still show its directories.
+std::optional<std::string> QevAIOMgr_FindLostFile() {
+    ExclLockScope scope(Lock());
+    const std::vector<File*> candidates = files;
+    scope.Release();
+    for (const File* const file : candidates) {
+        struct stat found, locked;
+        if (!IsStillOpen(file) || !file->lock.fd || fstat(file->lock.fd.Get(), &locked) != 0 ||
+            !S_ISREG(locked.st_mode)) {
+            continue;
+        }
+        const bool writes = (file->accessFlags & FIO_WRITE) != 0;
+        const Descriptor again(
+            Posix_Open(file->path, (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY, 0));
+        if (!again || fstat(again.Get(), &found) != 0 || found.st_dev != locked.st_dev ||
+            found.st_ino != locked.st_ino) {
+            return file->path;
+        }
+    }
+    return std::nullopt;
+}
 
 bool QevAIOMgr_MayConnectUSB() {
     const uint64_t lastUs = lastTroubleUs;

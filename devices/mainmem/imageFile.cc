@@ -7,6 +7,7 @@
 #include "devices/mainmem/mainMemInt.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
@@ -76,6 +77,7 @@ ObjLibError MainMemImage_Create(const std::string& path, OwnedObject* image) {
     if (keyRing && IsCompressedWithoutMAC()) {
         extensions = {{"encfile.compressed", "true"}, {"encfile.nosha", "true"}};
     }
+    File_UnlinkIfSymbolicLink(path);
     return ObjLib_CreateAndOpenEx(
         path, FIO_ACT_CREATE_EMPTY, FIO_READ | FIO_WRITE, S_IRUSR | S_IWUSR, OBJCLASS_VMEM, 0,
         std::nullopt, keyRing ? &*keyRing : nullptr, extensions.empty() ? nullptr : &extensions,

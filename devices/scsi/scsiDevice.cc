@@ -380,6 +380,9 @@ void SCSIDevice::Flush(SCSIReset reset) {
             SCSIDeviceRunWaiting(this);
         } else {
             Drain();
+            if (disk != nullptr && Disk_AwaitsRoom(disk)) {
+                return;
+            }
         }
     }
     for (size_t vcpu = 0; vcpu < delayed.size(); vcpu++) {
@@ -400,6 +403,7 @@ void SCSIDevice::Reset() {
 bool SCSIDevice::Quiesce(CheckpointMode mode) {
     if (mode == CHECKPOINT_MODE_STUNNING) {
         Flush(SCSIReset::No);
+        return active.IsEmpty();
     }
     return true;
 }

@@ -39,7 +39,8 @@ class SCSIDevice {
 
     // True when such a command was waiting and has been given back.
     bool Abort(uint64_t ccbAddr);
-    // Returns when no command is left. Gives the locks up meanwhile.
+    // Returns when no command is left. Gives the locks up meanwhile. Before a checkpoint, which can
+    // be refused, writes may be left that the host has no room for.
     virtual void Flush(SCSIReset reset);
     virtual void Reset();
 

@@ -10,7 +10,10 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <string_view>
+#include <utility>
 
 #include "devices/serial/rawTerminal.h"
 #include "lib/config/configDB.h"
@@ -19,6 +22,7 @@
 #include "lib/misc/err.h"
 #include "lib/misc/host/fdUtil.h"
 #include "lib/misc/host/localSocket.h"
+#include "lib/misc/host/tcpPeer.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/migrate.h"
@@ -57,6 +61,31 @@ void PrepareTCP(const Descriptor& fd) {
     for (const auto& option : kOptions) {
         setsockopt(fd.Get(), option.level, option.name, &option.value, sizeof option.value);
     }
+}
+
+using AddressList = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
+
+// Null when there is none.
+AddressList LookUp(const std::string& host, const std::string& port) {
+    const addrinfo hints = {.ai_flags = AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
+    addrinfo* list = nullptr;
+    if (getaddrinfo(host.c_str(), port.c_str(), &hints, &list) != 0) {
+        list = nullptr;
+    }
+    return {list, freeaddrinfo};
+}
+
+// A web page can have its reader's browser send a request to any port of his host, with commands
+// for a console in it. A person's first line doesn't arrive in one piece.
+bool IsBrowser(const Descriptor& peer) {
+    using namespace std::string_view_literals;
+    constexpr std::string_view kBeginnings[] = {"GET /", "HEAD /", "POST /", "OPTIONS /",
+                                                "\x16\x03"sv};  // of TLS
+    char start[16];
+    const ssize_t length = recv(peer.Get(), start, sizeof start, MSG_PEEK);
+    const std::string_view text(start, static_cast<size_t>(std::max<ssize_t>(length, 0)));
+    return std::ranges::any_of(
+        kBeginnings, [text](std::string_view beginning) { return text.starts_with(beginning); });
 }
 
 }  // namespace
@@ -119,6 +148,13 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
                         : isNetwork                          ? backend->OpenNetwork(path, isClient)
                         : type->value == SERIAL_BACKING_PIPE ? backend->OpenSocket(path, isClient)
                                                              : backend->OpenTerminal(path);
+    if (backend->lineLock_ == LineLock::OfOthers) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.serial.lineLocked)Serial port %s: the file %s locks \"%s\" for another "
+            "program.\n",
+            name, FileLock_GetDeviceLockPath(backend->lineName_).c_str(), path.c_str());
+        return nullptr;
+    }
     if (!opened) {
         const int error = errno;
         Msg_AppendFormatted(
@@ -186,8 +222,7 @@ bool SerialBackend::LockLine(const std::string& path) {
         lineLock_ = LineLock::Awaited;
         return true;
     }
-    Log("SERIAL: %s: another program has locked %s.\n", name_.c_str(), device->c_str());
-    errno = EBUSY;
+    lineLock_ = LineLock::OfOthers;
     return false;
 }
 
@@ -224,8 +259,48 @@ bool SerialBackend::OpenSocket(const std::string& path, bool isClient) {
 }
 
 bool SerialBackend::Listen(Descriptor socket, const sockaddr* address, socklen_t length) {
-    listener_ = std::move(socket);
-    return bind(listener_.Get(), address, length) == 0 && listen(listener_.Get(), 1) == 0;
+    if (bind(socket.Get(), address, length) != 0 || listen(socket.Get(), SOMAXCONN) != 0) {
+        return false;
+    }
+    if (!arrivals_) {
+        arrivals_.Reset(epoll_create1(EPOLL_CLOEXEC));
+    }
+    epoll_event event = {.events = EPOLLIN, .data = {}};
+    if (epoll_ctl(arrivals_.Get(), EPOLL_CTL_ADD, socket.Get(), &event) != 0) {
+        return false;
+    }
+    listeners_.push_back(std::move(socket));
+    return true;
+}
+
+// At the first address that each of the awaited hosts has. The machine's host may lack IPv6, but
+// when somebody else has one of the addresses, peers that are meant for this port could get to him.
+bool SerialBackend::ListenOnNetwork() {
+    int error = EADDRNOTAVAIL;
+    for (const std::string& host : awaited_.hosts) {
+        const AddressList addresses = LookUp(host, awaited_.port);
+        for (const addrinfo* it = addresses.get(); it != nullptr; it = it->ai_next) {
+            Descriptor socket(::socket(it->ai_family, SOCK_STREAM | kSocketFlags, 0));
+            const int on = 1;
+            setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+            if (socket && Listen(std::move(socket), it->ai_addr, it->ai_addrlen)) {
+                isForOwnUser_ = TcpPeer_IsLoopback(*it->ai_addr);
+                break;
+            }
+            error = errno;
+            if (error == EADDRINUSE) {
+                listeners_.clear();
+                errno = error;
+                return false;
+            }
+        }
+    }
+    errno = error;
+    if (listeners_.empty()) {
+        return false;
+    }
+    awaited_.hosts.clear();
+    return true;
 }
 
 bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
@@ -241,27 +316,23 @@ bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
     if (host.starts_with('[') && host.ends_with(']')) {
         host = host.substr(1, host.size() - 2);
     }
-    const addrinfo hints = {.ai_flags = AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
-    addrinfo* list = nullptr;
-    if (getaddrinfo(host.empty() ? "127.0.0.1" : host.c_str(), address.substr(colon + 1).c_str(),
-                    &hints, &list) != 0) {
-        errno = EADDRNOTAVAIL;
-        return false;
-    }
-    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> guard(list, freeaddrinfo);
+    const std::string port = address.substr(colon + 1);
     isSocket_ = true;
-    for (const addrinfo* it = list; it != nullptr; it = it->ai_next) {
-        Descriptor socket(::socket(it->ai_family, SOCK_STREAM | kSocketFlags, 0));
-        if (!socket) {
-            continue;
+    if (!isClient) {
+        awaited_ = {.hosts = {host}, .port = port};
+        if (host.empty() || host == "localhost") {
+            awaited_.hosts = {"127.0.0.1", "::1"};
         }
-        if (!isClient) {
-            const int on = 1;
-            setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-            if (Listen(std::move(socket), it->ai_addr, it->ai_addrlen)) {
-                return true;
-            }
-        } else if (FdUtil_Connect(socket.Get(), it->ai_addr, it->ai_addrlen, kTimeoutMs)) {
+        // The process that the machine leaves may have the port.
+        return ListenOnNetwork() || (errno == EADDRINUSE && Migrate_IsDestination());
+    }
+    const AddressList addresses = LookUp(host.empty() ? "127.0.0.1" : host, port);
+    if (addresses == nullptr) {
+        errno = EADDRNOTAVAIL;
+    }
+    for (const addrinfo* it = addresses.get(); it != nullptr; it = it->ai_next) {
+        Descriptor socket(::socket(it->ai_family, SOCK_STREAM | kSocketFlags, 0));
+        if (socket && FdUtil_Connect(socket.Get(), it->ai_addr, it->ai_addrlen, kTimeoutMs)) {
             PrepareTCP(socket);
             peer_ = std::move(socket);
             hasInput_ = true;
@@ -275,7 +346,7 @@ SerialBackend::~SerialBackend() {
     Flush();
     DropPeer();
     earlierPeer_.Reset();
-    SetWatch(&listenWatch_, listener_, false);
+    SetWatch(&listenWatch_, arrivals_, false);
     SetTimer(false);
     if (!listenerPath_.empty()) {
         unlink(listenerPath_.c_str());
@@ -292,7 +363,7 @@ void SerialBackend::DropPeer() {
     terminal_.reset();
     peer_.Reset();
     departure_.Reset();
-    hasInput_ = hasLeft_ = isIgnored_ = isStalled_ = false;
+    hasInput_ = isUntried_ = hasLeft_ = isIgnored_ = isStalled_ = false;
     waiting_.clear();
 }
 
@@ -345,8 +416,15 @@ size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
         (terminal_ != nullptr && terminal_->IsAsking())) {
         return 0;
     }
+    if (isUntried_ && !earlierPeer_ && IsBrowser(peer_)) {
+        LogThrottled(&refusedPeers_, "SERIAL: %s: refused a web browser.\n", name_.c_str());
+        DropPeer();
+        UpdateWatches();
+        return 0;
+    }
     const ssize_t length = read(InputPeer().Get(), buffer.data(), buffer.size());
     if (length > 0) {
+        isUntried_ = isUntried_ && earlierPeer_;
         guestHasRead_ = true;
         return static_cast<size_t>(length);
     }
@@ -397,10 +475,10 @@ void SerialBackend::SetTimer(bool active) {
 void SerialBackend::UpdateWatches() {
     SetWatch(&readWatch_, InputPeer(), (hasInput_ || earlierPeer_) && wantsInput_);
     SetWatch(&writeWatch_, peer_, !waiting_.empty());
-    SetWatch(&listenWatch_, listener_, listener_ && (!hasInput_ || isIgnored_));
+    SetWatch(&listenWatch_, arrivals_, arrivals_ && (!hasInput_ || isIgnored_));
     SetWatch(&departureWatch_, departure_, bool{departure_});
     SetTimer((IsCongested() && !isPrinter_) || (hasLeft_ && !isIgnored_) ||
-             lineLock_ == LineLock::Awaited);
+             lineLock_ == LineLock::Awaited || !awaited_.hosts.empty());
 }
 
 void SerialBackend::OnReadable(void* backend) {
@@ -415,18 +493,34 @@ void SerialBackend::OnWritable(void* backend) {
     self->notify_(self->data_);
 }
 
+// Empty when nobody has come who may.
+Descriptor SerialBackend::Accept() {
+    Descriptor peer;
+    for (auto it = listeners_.begin(); it != listeners_.end() && !peer; ++it) {
+        peer.Reset(accept4(it->Get(), nullptr, nullptr, kSocketFlags));
+    }
+    if (peer && isForOwnUser_ && TcpPeer_Find(peer.Get()) != TcpPeer::Own) {
+        LogThrottled(&refusedPeers_,
+                     "SERIAL: %s: refused another user. An outer address would let him in.\n",
+                     name_.c_str());
+        peer.Reset();
+    }
+    return peer;
+}
+
 void SerialBackend::OnConnection(void* backend) {
     auto* const self = static_cast<SerialBackend*>(backend);
-    Descriptor peer(accept4(self->listener_.Get(), nullptr, nullptr, kSocketFlags));
+    Descriptor peer = self->Accept();
     if (!peer) {
         return;
     }
-    if (self->isIgnored_ && !self->earlierPeer_) {
+    if (self->isIgnored_ && !self->earlierPeer_ && !(self->isUntried_ && IsBrowser(self->peer_))) {
         self->earlierPeer_ = std::move(self->peer_);
     }
     self->DropPeer();
     if (self->listenerPath_.empty()) {
         PrepareTCP(peer);
+        self->isUntried_ = true;
     }
     // The poll loop only tells of a peer's end where input is wanted. This always does.
     self->departure_.Reset(epoll_create1(EPOLL_CLOEXEC));
@@ -463,6 +557,9 @@ void SerialBackend::OnTimer(void* backend) {
     self->isIgnored_ = self->hasLeft_ && !guestHasRead;
     if (self->lineLock_ == LineLock::Awaited) {
         (void)self->TryToLockLine();
+    }
+    if (!self->awaited_.hosts.empty()) {
+        (void)self->ListenOnNetwork();
     }
     self->UpdateWatches();
     self->notify_(self->data_);

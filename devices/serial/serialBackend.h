@@ -5,8 +5,10 @@
 //     "pipe"    a Unix stream socket. The port listens there for one peer at a time, or connects
 //               when "serialN.pipe.endPoint" is "client". Without a peer output is dropped.
 //     "network" a TCP port, "HOST:PORT" or "tcp://HOST:PORT", at which a peer is served as at a
-//               socket. Without a host only peers on this one are. The port connects there when
-//               "serialN.network.endPoint" is "client". Proxies ("serialN.vspc") are refused.
+//               socket. At a loopback address, as at "localhost" or without a host, only processes
+//               of the machine's own user and of root are served; any other address is for
+//               everybody. The port connects there when "serialN.network.endPoint" is "client".
+//               Proxies ("serialN.vspc") are refused.
 //     "device"  a terminal (the default), raw while the port is connected. With "/dev/tty" the
 //               person who started the machine types into the guest, control characters included.
 //               A serial line of the host is locked for other programs, and refused when one of
@@ -111,6 +113,8 @@ class SerialBackend {
     bool OpenSocket(const std::string& path, bool isClient);
     bool OpenNetwork(const std::string& uri, bool isClient);
     bool Listen(Descriptor socket, const sockaddr* address, socklen_t length);
+    bool ListenOnNetwork();
+    Descriptor Accept();
 
     bool IsFull() const;
     void Flush();
@@ -134,6 +138,7 @@ class SerialBackend {
     bool isSocket_ = false;
     bool hasInput_ = false;   // the peer may still send something, or has before it left
     Descriptor departure_;    // an epoll instance, readable when the peer sends no more
+    bool isUntried_ = false;  // its first bytes are yet to show that it isn't a web browser
     bool hasLeft_ = false;    // with input that the guest hasn't read
     bool isIgnored_ = false;  // the guest doesn't read it, so the next peer need not wait
     Descriptor earlierPeer_;  // was ignored; its input comes first
@@ -149,12 +154,19 @@ class SerialBackend {
     uint32_t failedWrites_ = 0;
     std::unique_ptr<RawTerminal> terminal_;
     // A serial line of the host has a name by which programs lock it.
-    enum class LineLock { None, Held, Awaited };
+    enum class LineLock { None, Held, Awaited, OfOthers };
     std::string lineName_;
     LineLock lineLock_ = LineLock::None;
 
-    Descriptor listener_;
+    struct {
+        std::vector<std::string> hosts;  // none: it is a client, or listens
+        std::string port;
+    } awaited_;
+    std::vector<Descriptor> listeners_;  // "localhost" is an address of IPv4 and one of IPv6
+    Descriptor arrivals_;  // an epoll instance, readable when a peer has come to any of them
     std::string listenerPath_;
+    bool isForOwnUser_ = false;
+    uint32_t refusedPeers_ = 0;
 
     Watch readWatch_;
     Watch writeWatch_;

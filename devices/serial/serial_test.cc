@@ -14,6 +14,8 @@
 #include <filesystem>
 
 #include "devices/serial/rawTerminal.h"
+#include "lib/misc/host/tcpPeer.h"
+#include "lib/misc/testing/testPort.h"
 #include "lib/user/msg.h"
 #include "qev/calls/serial.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
@@ -30,6 +32,9 @@ int ioctl(int fd, unsigned long request, ...) noexcept {
                ? 0
                : static_cast<int>(syscall(SYS_ioctl, fd, request, argument));
 }
+
+TcpPeer peerOfPort = TcpPeer::Own;
+TcpPeer TcpPeer_Find(int) { return peerOfPort; }
 
 // The fixture keeps descriptors' callbacks among its timers.
 
@@ -306,6 +311,99 @@ TEST_F(Serial, MeetsPeersOnTheNetwork) {
     EXPECT_EQ(ReadFrom(client, 6), "answer");
 }
 
+// Of IPv4 or IPv6, on the loopback interface. Empty when nobody listens there.
+Descriptor ConnectTo(const TestPort& port, int family = AF_INET) {
+    const sockaddr_in v4 = {.sin_family = AF_INET,
+                            .sin_port = htons(port.Number()),
+                            .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    const sockaddr_in6 v6 = {
+        .sin6_family = AF_INET6, .sin6_port = htons(port.Number()), .sin6_addr = in6addr_loopback};
+    Descriptor fd(socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int result = family == AF_INET
+                           ? connect(fd.Get(), reinterpret_cast<const sockaddr*>(&v4), sizeof v4)
+                           : connect(fd.Get(), reinterpret_cast<const sockaddr*>(&v6), sizeof v6);
+    return result == 0 ? std::move(fd) : Descriptor();
+}
+
+TEST_F(Serial, ServesItsUserAloneAtALoopbackAddress) {
+    const struct {
+        const char* host;
+        int family;
+        TcpPeer peer;
+        bool isServed;
+    } kCases[] = {
+        {"", AF_INET, TcpPeer::Own, true},
+        {"", AF_INET, TcpPeer::Stranger, false},
+        {"localhost", AF_INET, TcpPeer::Own, true},
+        {"localhost", AF_INET6, TcpPeer::Own, true},
+        {"localhost", AF_INET6, TcpPeer::Stranger, false},
+        {"127.0.0.1", AF_INET, TcpPeer::Remote, false},
+        {"0.0.0.0", AF_INET, TcpPeer::Stranger, true},
+        {"0.0.0.0", AF_INET, TcpPeer::Remote, true},
+    };
+    if (socket(AF_INET6, SOCK_STREAM, 0) < 0) {
+        GTEST_SKIP() << "this host has no IPv6";
+    }
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(testing::Message() << c.host << " " << c.family << " " << int(c.peer));
+        const TestPort port;
+        ASSERT_TRUE(Connect("network", c.host + (":" + std::to_string(port.Number()))));
+        peerOfPort = c.peer;
+        const Descriptor peer = ConnectTo(port, c.family);
+        ASSERT_TRUE(peer);
+        WriteTo(peer, "login");
+        EXPECT_EQ(Receive(c.isServed ? 5 : 0), c.isServed ? "login" : "");
+        RunPollLoop();
+        Send("prompt");
+        EXPECT_EQ(ReadFrom(peer, 6), c.isServed ? "prompt" : "");
+        Disconnect();
+    }
+    peerOfPort = TcpPeer::Own;
+}
+
+// Peers that are meant for the port could reach whoever has the other half.
+TEST_F(Serial, RefusesHalfAPort) {
+    const TestPort port;
+    const Descriptor other(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in6 address = {
+        .sin6_family = AF_INET6, .sin6_port = htons(port.Number()), .sin6_addr = in6addr_loopback};
+    if (bind(other.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        listen(other.Get(), 1) != 0) {
+        GTEST_SKIP() << "this host has no IPv6";
+    }
+    EXPECT_FALSE(Connect("network", "localhost:" + std::to_string(port.Number())));
+    EXPECT_FALSE(ConnectTo(port));
+}
+
+// A web page can have its reader's browser connect, which is his own process.
+TEST_F(Serial, TakesNothingFromABrowser) {
+    const struct {
+        std::string_view text;
+        bool isTaken;
+    } kCases[] = {
+        {"GET / HTTP/1.1\r\n\r\nreboot\n", false},
+        {"POST /x HTTP/1.1\r\n\r\nreboot\n", false},
+        {std::string_view("\x16\x03\x01\x02\x00\x01", 6), false},
+        {"GET", true},
+        {"get / \n", true},
+        {"root\n", true},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.text);
+        const TestPort port;
+        ASSERT_TRUE(Connect("network", ":" + std::to_string(port.Number())));
+        const Descriptor peer = ConnectTo(port);
+        WriteTo(peer, c.text);
+        EXPECT_EQ(Receive(c.isTaken ? c.text.size() : 0), c.isTaken ? c.text : "");
+        const Descriptor next = ConnectTo(port);  // isn't kept waiting
+        if (!c.isTaken) {
+            WriteTo(next, "next");
+            EXPECT_EQ(Receive(4), "next");
+        }
+        Disconnect();
+    }
+}
+
 TEST_F(Serial, LetsThePeersOfAGuestThatDoesNotReadFollowEachOther) {
     ASSERT_TRUE(Connect("pipe", path_));
     const std::string longerThanFIFO(100, 'f');
@@ -392,6 +490,8 @@ TEST_F(Serial, LocksALineOfTheHost) {
 
     std::ofstream(lock) << getppid() << '\n';
     EXPECT_FALSE(Connect("device", terminal.path));
+    RunTimers();
+    EXPECT_THAT(TakePosted(), testing::Contains("msg.serial.lineLocked"));
     EXPECT_FALSE(terminal.IsRaw());
     EXPECT_EQ(access(lock.c_str(), F_OK), 0);
     unlink(lock.c_str());

@@ -122,7 +122,6 @@ struct PPIWindow {
 static_assert(sizeof(PPIWindow) == 16);
 constexpr uint8_t kPPIStateAtReset = 0xFE;
 
-constexpr char kMemoryEntry[] = "VTPM NVM";
 constexpr char kCSRKey[] = "vtpm.ekCSR";
 constexpr char kCertificateKey[] = "vtpm.ekCRT";
 
@@ -179,12 +178,12 @@ int32_t VTPMServeEmulatorRequest(TPM2EmuChannel* channel, uint16_t type, uint16_
     switch (type) {
         case TPM2EMU_READ_MEMORY: {
             uint32_t size;
-            if (!Nvman_GetEntrySize(kMemoryEntry, &size)) {
+            if (!Nvman_GetEntrySize(kNvramTPMEntry, &size)) {
                 return answer(TPM2EMU_NO_MEMORY);
             }
             std::vector<uint8_t> memory(std::min(size, kTPM2EmuLargestPayload));
             return size <= kTPM2EmuLargestPayload &&
-                           Nvman_ReadEntry(kMemoryEntry, memory, NvmanOnFailure::Fail)
+                           Nvman_ReadEntry(kNvramTPMEntry, memory, NvmanOnFailure::Fail)
                        ? TPM2Emu_Send(channel, type | 1, sequence, memory)
                        : answer(TPM2EMU_STORAGE_FAILED);
         }
@@ -192,7 +191,7 @@ int32_t VTPMServeEmulatorRequest(TPM2EmuChannel* channel, uint16_t type, uint16_
             // A machine that leaves its NVRAM alone, as configured or after a failure that the user
             // has seen, runs on with what its devices have in memory.
             return answer(Nvman_GetMode() == NvramMode::NonPersistent ||
-                                  Nvman_WriteEntry(kMemoryEntry, payload)
+                                  Nvman_WriteEntry(kNvramTPMEntry, payload)
                               ? TPM2EMU_OK
                               : TPM2EMU_STORAGE_FAILED);
         case TPM2EMU_LOG: {
@@ -635,7 +634,7 @@ bool StartEmulator() {
         return false;
     }
     uint32_t size;
-    const bool hasMemory = Nvman_GetEntrySize(kMemoryEntry, &size);
+    const bool hasMemory = Nvman_GetEntrySize(kNvramTPMEntry, &size);
     if (!hasMemory && Checkpoint_IsRestoring()) {
         Log("VTPM: TPM emulation data were destroyed.\n");
         return false;

@@ -267,10 +267,12 @@ int AsyncSocket_SetWebSocketCookie(AsyncSocket* asock, void* clientData, const c
 // Each returns a socket, or null with `error` set. `poll` and `error` may be null.
 
 // Listeners: `connectFn` runs for each connection. They take IPv4 and IPv6 with one handle where
-// the host has both.
+// the host has both. A port that somebody else has in one of them is taken: clients that try both
+// could reach him.
 //
 // A null address listens on all interfaces, where port 0 gives each family a port of its own; with
-// "localhost" both share one.
+// "localhost", as with ListenLoopback, both share one. Any other name or address stands for one
+// address, the first that it has.
 AsyncSocket* AsyncSocket_Listen(const char* address, unsigned port, AsyncSocketConnectFn connectFn,
                                 void* clientData, const AsyncSocketPollParams* poll,
                                 AsyncSocketError* error);

@@ -1,3 +1,4 @@
+#include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
@@ -139,6 +140,54 @@ TEST_F(AsyncTCPSocketTest, TellsWhyThereIsNoSocket) {
     RunPasses();
     EXPECT_EQ(Lengths{ASOCKERR_GENERIC}, client.errors) << "once";
     EXPECT_EQ(ECONNREFUSED, AsyncSocket_GetOSError(client.asock));
+}
+
+// Empty when somebody else has the port there.
+Descriptor TakePort(const char* address, uint16_t port) {
+    const auto bindTo = [](int family, const auto& name) {
+        const int on = 1;
+        Descriptor fd(socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        setsockopt(fd.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        if (family == AF_INET6) {
+            setsockopt(fd.Get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+        }
+        return bind(fd.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 &&
+                       listen(fd.Get(), 1) == 0
+                   ? std::move(fd)
+                   : Descriptor();
+    };
+    sockaddr_in v4 = {.sin_family = AF_INET, .sin_port = htons(port)};
+    sockaddr_in6 v6 = {.sin6_family = AF_INET6, .sin6_port = htons(port)};
+    return inet_pton(AF_INET, address, &v4.sin_addr) == 1     ? bindTo(AF_INET, v4)
+           : inet_pton(AF_INET6, address, &v6.sin6_addr) == 1 ? bindTo(AF_INET6, v6)
+                                                              : Descriptor();
+}
+
+// Whoever has the rest of the port would get some of the clients.
+TEST_F(AsyncTCPSocketTest, TakesAPortInBothFamiliesOrNotAtAll) {
+    if (!TakePort("::1", 0)) {
+        GTEST_SKIP() << "this host has no IPv6";
+    }
+    const TestPort port;
+    for (const char* const listenOn : {static_cast<const char*>(nullptr), "localhost"}) {
+        for (const char* const taken : {"127.0.0.1", "0.0.0.0", "::1", "::"}) {
+            SCOPED_TRACE(std::string(listenOn != nullptr ? listenOn : "all") + " beside " + taken);
+            AsyncSocketError error;
+            const auto listen = [&] {
+                return AsyncSocket_Listen(listenOn, port.Number(), SocketOwner::Connected, nullptr,
+                                          nullptr, &error);
+            };
+            Descriptor other = TakePort(taken, port.Number());
+            ASSERT_TRUE(other);
+            EXPECT_EQ(listen(), nullptr);
+            EXPECT_EQ(error, ASOCKERR_BINDADDRINUSE);
+            other.Reset();
+            AsyncSocket* const listener = listen();  // so nothing was left of the first try
+            ASSERT_NE(listener, nullptr) << AsyncSocket_Err2String(error);
+            EXPECT_FALSE(TakePort(taken, port.Number()));
+            AsyncSocket_Close(listener);
+        }
+    }
 }
 
 TEST_F(AsyncTCPSocketTest, WaitsForConnections) {

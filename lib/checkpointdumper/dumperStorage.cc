@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/objlib/objLib.h"
 
@@ -82,6 +83,9 @@ void* Dumper_OpenDefault(Dumper* dumper, const std::string& path, DumperAccess a
     const uint32_t flags = access == DumperAccess::Read ? FIO_READ : FIO_READ | FIO_WRITE;
     auto object = std::make_unique<OwnedObject>();
     ObjLibError error = OBJLIB_SUCCESS;
+    if (access == DumperAccess::Create && ObjLib_IsFilePath(path)) {
+        File_UnlinkIfSymbolicLink(path);
+    }
     if (access == DumperAccess::Create && !ObjLib_Exists(path)) {
         Log("DUMPER: Creating checkpoint file '%s'.\n", path.c_str());
         error = ObjLib_CreateAndOpen(path, FIO_ACT_CREATE_NEW, flags, S_IRUSR | S_IWUSR,

@@ -113,6 +113,22 @@ void ReadChain(benchmark::State& state) {
 }
 BENCHMARK(ReadChain)->Arg(1)->Arg(10);
 
+// Each grain once, right after a snapshot. Those that hide data of the parent wait for the host's
+// disk; the argument tells whether the parent has any.
+void WriteAfterSnapshot(benchmark::State& state) {
+    Disk disk(DiskLibMonolithicSparse{});
+    if (state.range(0) != 0) {
+        disk.Fill();
+    }
+    disk.AddChild(1);
+    uint64_t grain = 0;
+    for (auto _ : state) {
+        Require(DiskLib_Write(disk.handle.get(), grain++ * kGrain, kGrain, buffer));
+    }
+    state.SetBytesProcessed(state.iterations() * sizeof buffer);
+}
+BENCHMARK(WriteAfterSnapshot)->Arg(0)->Arg(1)->Iterations(kCapacity / kGrain)->UseRealTime();
+
 // A clone is on stable storage when it returns, and so the copy is too.
 void BareCopy(benchmark::State& state) {
     const Disk disk(DiskLibMonolithicSparse{});

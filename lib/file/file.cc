@@ -177,28 +177,12 @@ int File_GetData(const std::string& path, FileData* data) {
 
 // ---- Deletion and renaming ----------------------------------------------------------------------
 
-int File_Delete(const std::string& path, FileLinks links) {
-    const LocalName name(path);
-    if (!name) {
-        return errno;
-    }
-    HeapPtr<char> target;
-    if (links == FileLinks::Follow) {
-        target.reset(realpath(name.Get(), nullptr));
-        if (target == nullptr && errno != ENOENT && errno != ELOOP) {
-            return errno;
-        }
-    }
-    return unlink(target != nullptr ? target.get() : name.Get()) == 0 ? 0 : errno;
-}
+int File_Delete(const std::string& path) { return Posix_Unlink(path) == 0 ? 0 : errno; }
 
-int File_Unlink(const std::string& path) {
-    return File_Delete(path, FileLinks::Follow) == 0 ? 0 : -1;
-}
+int File_Unlink(const std::string& path) { return Posix_Unlink(path); }
 
 int File_UnlinkIfExists(const std::string& path) {
-    const int error = File_Delete(path, FileLinks::Follow);
-    return error == 0 || error == ENOENT ? 0 : -1;
+    return Posix_Unlink(path) == 0 || errno == ENOENT ? 0 : -1;
 }
 
 int File_UnlinkNoFollow(const std::string& path) { return Posix_Unlink(path); }

@@ -55,15 +55,13 @@ struct FileData {
 
 // ---- Deletion and renaming ----------------------------------------------------------------------
 
-enum class FileLinks { NoFollow, Follow };
+// These delete a name. Where it is a symbolic link, what that leads to stays: the files of a
+// machine may come from a stranger, and lead to any of the user's.
 
-// 0 or an error number. Follow deletes the file that a symbolic link leads to; the link itself goes
-// when that file is already gone.
-int File_Delete(const std::string& path, FileLinks links);
-// 0 or -1.
-int File_Unlink(const std::string& path);          // follows
-int File_UnlinkIfExists(const std::string& path);  // follows; a missing file is no failure
-int File_UnlinkNoFollow(const std::string& path);
+int File_Delete(const std::string& path);          // 0 or an error number
+int File_Unlink(const std::string& path);          // 0 or -1
+int File_UnlinkNoFollow(const std::string& path);  // the same
+int File_UnlinkIfExists(const std::string& path);  // the same; a missing file is no failure
 
 [[nodiscard]] int File_Rename(const std::string& from, const std::string& to);  // 0 or an error
 // EEXIST when `to` is there.
@@ -105,12 +103,14 @@ enum class FileOverwrite { No, Yes };
 [[nodiscard]] bool File_CopyFromFdToFd(const FileIODescriptor& source,
                                        const FileIODescriptor& destination);
 // A new file belongs to its creator alone (mode 0600); one that is replaced keeps its owner and
-// permissions, and its contents until the new ones are on the disk. A failure leaves nothing new
-// behind. A file is never copied over itself.
+// permissions, and its contents until the new ones are on the disk. A symbolic link is replaced,
+// and what it leads to stays. A failure leaves nothing new behind. A file is never copied over
+// itself.
 [[nodiscard]] bool File_CopyFromFdToName(const FileIODescriptor& source,
                                          const std::string& destination, FileOverwrite overwrite);
 [[nodiscard]] bool File_Copy(const std::string& source, const std::string& destination,
                              FileOverwrite overwrite);
+enum class FileLinks { NoFollow, Follow };  // in the source
 // Between existing directories. Stops at the first failure; what was copied stays.
 [[nodiscard]] bool File_CopyTree(const std::string& source, const std::string& destination,
                                  FileOverwrite overwrite, FileLinks links);

@@ -101,23 +101,24 @@ bool CopyInto(int source, const std::string& path) {
 }
 
 bool CopyOver(int source, const std::string& path) {
-    const std::string target = Posix_RealPath(path).value_or(path);  // a symbolic link stays
     struct stat from;
     struct stat old;
-    const bool exists = Posix_Stat(target, &old) == 0;
-    if (!exists && errno != ENOENT) {
+    const int found = Posix_Lstat(path, &old);
+    if (found != 0 && errno != ENOENT) {
         return TellCreateFailure(path, FileIO_ResultFromErrno(errno));
     }
+    // A symbolic link gives way to the copy. What it leads to may be anybody's, and stays.
+    const bool exists = found == 0 && !S_ISLNK(old.st_mode);
     if (exists && fstat(source, &from) == 0 && from.st_dev == old.st_dev &&
         from.st_ino == old.st_ino) {
         errno = EEXIST;
         return TellCreateFailure(path, FIO_EXISTS);
     }
     if (exists && !S_ISREG(old.st_mode)) {
-        return CopyInto(source, target);
+        return CopyInto(source, path);
     }
     FileReplacement file;
-    if ((exists && Posix_EuidAccess(target, W_OK) != 0) || file.Create(target, 0600) < 0 ||
+    if ((exists && Posix_EuidAccess(path, W_OK) != 0) || file.Create(path, 0600) < 0 ||
         (exists && !file.Inherit(old))) {
         return TellCreateFailure(path, FileIO_ResultFromErrno(errno));
     }
@@ -127,7 +128,7 @@ bool CopyOver(int source, const std::string& path) {
     if (fsync(file.Fd()) != 0 || file.Close() != 0) {
         return TellCloseFailure(path);
     }
-    return file.Rename(target) == 0 || TellCreateFailure(path, FileIO_ResultFromErrno(errno));
+    return file.Rename(path) == 0 || TellCreateFailure(path, FileIO_ResultFromErrno(errno));
 }
 
 bool TellCopyFailure(const std::string& source, const std::string& destination) {

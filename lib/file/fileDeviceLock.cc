@@ -4,15 +4,22 @@
 // the host's name as in lock directories; others add what they like, or nothing. A file appears
 // whole, by a link to a temporary one. Whoever removes the file of a dead owner holds its flock, so
 // that two who find it dead at once don't remove each other's new ones.
+//
+// On many hosts everybody may make files there. So that nobody locks others' devices in the name of
+// a process that isn't his, a file counts only if it belongs to root, to this process's user, or to
+// the user of the process that it names. In a user namespace all others look the same, and count.
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <fstream>
+#include <string>
 #include <thread>
 
 #include "lib/file/fileIO.h"
@@ -29,10 +36,6 @@ namespace {
 
 constexpr char kDirectory[] = "/var/lock";
 constexpr size_t kMaxLine = 1000;
-
-std::string LockPath(const std::string& name) {
-    return Str_AsprintfOrPanic("%s/LCK..%s", kDirectory, name.c_str());
-}
 
 // A name with a directory in it would lead out of ours.
 bool IsDeviceName(const std::string& name) {
@@ -51,18 +54,47 @@ bool IsMachineID(std::string_view text) {
                                    "0123456789+-=") == std::string_view::npos);
 }
 
-// A line without a well-formed owner has none.
-bool IsOwnerAlive(const std::string& path, const char* line) {
+// A program that is installed set-uid makes its files as one of several users. True, too, when the
+// host hides the process.
+bool IsUserOf(int pid, uid_t user) {
+    std::ifstream status("/proc/" + std::to_string(pid) + "/status");
+    std::string line;
+    while (std::getline(status, line) && !line.starts_with("Uid:")) {
+    }
+    uid_t users[4];  // real, effective, saved, of the file system
+    return sscanf(line.c_str(), "Uid: %u %u %u %u", &users[0], &users[1], &users[2], &users[3]) !=
+               4 ||
+           std::ranges::find(users, user) != std::end(users);
+}
+
+// Whether the line, in a file of that user's, names a live process. A line without a well-formed
+// owner has none.
+bool IsHeld(const std::string& path, uid_t user, const char* line) {
     int pid;
     char host[kMaxLine] = "";
     if (sscanf(line, "%d %999s", &pid, host) < 1 || pid <= 0) {
         Warning("FILE: Badly formatted lock file %s.\n", path.c_str());
         return false;
     }
-    if (host != FileLockMachineID() && IsMachineID(host)) {
-        return true;  // for all we can know
+    const bool isElsewhere = host != FileLockMachineID() && IsMachineID(host);
+    if (!isElsewhere && kill(pid, 0) != 0 && errno == ESRCH) {
+        return false;
     }
-    return kill(pid, 0) == 0 || errno != ESRCH;
+    if (user != 0 && user != getuid() && (isElsewhere || !IsUserOf(pid, user))) {
+        Warning("FILE: Ignored lock file %s: it belongs to user %u, who doesn't run process %d.\n",
+                path.c_str(), user, pid);
+        return false;
+    }
+    return true;
+}
+
+// Nobody needs it for long, but everybody who can read a file can keep it.
+void AwaitFlock(int fd) {
+    constexpr int kTries = 10;
+    constexpr std::chrono::milliseconds kPause(100);
+    for (int i = 0; i < kTries && flock(fd, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; i++) {
+        std::this_thread::sleep_for(kPause);
+    }
 }
 
 // Returns what read(2) does. Some programs create the file first and write into it then.
@@ -87,9 +119,7 @@ Existing ExamineExisting(const std::string& path) {
         errno = error;
         return error == ENOENT ? Existing::Removed : Existing::Error;
     }
-    if (flock(fd.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-        return Existing::InUse;  // or about to be, by whoever removes it
-    }
+    AwaitFlock(fd.Get());
     struct stat opened;
     struct stat current;
     if (fstat(fd.Get(), &opened) != 0 || Posix_Lstat(path, &current) != 0 ||
@@ -100,7 +130,7 @@ Existing ExamineExisting(const std::string& path) {
     if (ReadLine(fd.Get(), line) < 0) {
         Warning("FILE: Failed to read line from lock file %s (%s).\n", path.c_str(),
                 Err_LastErrnoString());
-    } else if (IsOwnerAlive(path, line)) {
+    } else if (IsHeld(path, opened.st_uid, line)) {
         return Existing::InUse;
     }
     Log("FILE: Found a previous instance of lock file '%s'. It will be removed automatically.\n",
@@ -115,12 +145,16 @@ Existing ExamineExisting(const std::string& path) {
 
 }  // namespace
 
+std::string FileLock_GetDeviceLockPath(const std::string& name) {
+    return Str_AsprintfOrPanic("%s/LCK..%s", kDirectory, name.c_str());
+}
+
 FileDeviceLock FileLock_AcquireDeviceLock(const std::string& name) {
     if (!IsDeviceName(name)) {
         return FileDeviceLock::Error;
     }
     RootScope root;
-    const std::string path = LockPath(name);
+    const std::string path = FileLock_GetDeviceLockPath(name);
     const std::string temporary =
         Str_AsprintfOrPanic("%s/LTMP..%s.t%05d", kDirectory, name.c_str(), getpid());
     Posix_Unlink(temporary);  // of an earlier process with this id
@@ -162,8 +196,8 @@ bool FileLock_ReleaseDeviceLock(const std::string& name) {
         return false;
     }
     RootScope root;
-    if (Posix_Unlink(LockPath(name)) != 0) {
-        Log("FILE: Cannot remove lock file %s (%s).\n", LockPath(name).c_str(),
+    if (Posix_Unlink(FileLock_GetDeviceLockPath(name)) != 0) {
+        Log("FILE: Cannot remove lock file %s (%s).\n", FileLock_GetDeviceLockPath(name).c_str(),
             Err_LastErrnoString());
         return false;
     }

@@ -1,8 +1,10 @@
 // Locks on devices, beside other programs that lock them: minicom, where it is installed.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <pty.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/file.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +17,7 @@
 
 #include "lib/file/fileLock.h"
 #include "lib/file/fileLockInt.h"
+#include "lib/misc/descriptor.h"
 
 namespace {
 
@@ -77,6 +80,39 @@ TEST_F(FileDeviceLockTest, RespectsLiveOwnersOfAllPrograms) {
         EXPECT_EQ(FileLock_AcquireDeviceLock(name_), row.result);
         unlink(path_.c_str());
     }
+}
+
+// Debian lets everybody make files there.
+TEST_F(FileDeviceLockTest, IgnoresLocksInTheNameOfOthers) {
+    constexpr uid_t kOther = 4321;
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "needs root";
+    }
+    const pid_t process = fork();
+    if (process == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        _exit(setuid(kOther) == 0 ? pause() : 1);
+    }
+    const auto write = [&](pid_t named, const char* more) {
+        std::ofstream(path_) << named << more << '\n';
+        EXPECT_EQ(chown(path_.c_str(), kOther, kOther), 0);
+    };
+    while (std::filesystem::exists("/proc/" + std::to_string(process)) &&
+           FileLock_AcquireDeviceLock(name_) != FileDeviceLock::InUse) {  // until it is that user's
+        write(process, "");
+    }
+    for (const char* const more : {"", " AAAAAAAAAAAAAAAA"}) {
+        write(1, more);
+        EXPECT_EQ(FileLock_AcquireDeviceLock(name_), FileDeviceLock::Acquired) << more;
+        EXPECT_TRUE(FileLock_ReleaseDeviceLock(name_));
+    }
+    // Whoever can read a file can also hold its lock, by which two who remove it don't meet.
+    std::ofstream(path_) << "no process";
+    const Descriptor held(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+    ASSERT_EQ(flock(held.Get(), LOCK_EX), 0);
+    EXPECT_EQ(FileLock_AcquireDeviceLock(name_), FileDeviceLock::Acquired);
+    kill(process, SIGKILL);
+    waitpid(process, nullptr, 0);
 }
 
 TEST_F(FileDeviceLockTest, GivesOtherProgramsTimeToWrite) {

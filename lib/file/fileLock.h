@@ -73,4 +73,5 @@ enum class FileDeviceLock : int {
     Acquired = 1,
 };
 [[nodiscard]] FileDeviceLock FileLock_AcquireDeviceLock(const std::string& name);
+std::string FileLock_GetDeviceLockPath(const std::string& name);  // of the file
 bool FileLock_ReleaseDeviceLock(const std::string& name);

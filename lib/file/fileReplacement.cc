@@ -8,6 +8,7 @@
 #include "lib/file/file.h"
 #include "lib/file/fileInt.h"
 #include "lib/file/fileOwner.h"
+#include "lib/log/log.h"
 #include "lib/misc/encoding/cityHash.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/posix.h"
@@ -32,6 +33,14 @@ void File_SyncDirectoryOf(const std::string& path) {
         Posix_Open(directory.empty() ? "." : directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (fd) {
         fsync(fd.Get());
+    }
+}
+
+void File_UnlinkIfSymbolicLink(const std::string& path) {
+    if (File_IsSymbolicLink(path)) {
+        Log("FILE: '%s' was a symbolic link, and becomes a file. What it led to stays.\n",
+            path.c_str());
+        Posix_Unlink(path);
     }
 }
 

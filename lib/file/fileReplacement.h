@@ -16,6 +16,11 @@
 
 #include "lib/misc/descriptor.h"
 
+// Deletes a symbolic link, if there is one of that name. For whoever is about to write a file there
+// by other means: a machine's directory may come from a stranger, with links to any of its new
+// user's files.
+void File_UnlinkIfSymbolicLink(const std::string& path);
+
 class FileReplacement {
   public:
     FileReplacement() = default;

@@ -70,25 +70,18 @@ class FileTest : public testing::Test {
 
 // ---- Deletion -----------------------------------------------------------------------------------
 
-TEST_F(FileTest, DeletesWhatLinksLeadTo) {
-    Put("real/file", "");
-    std::filesystem::create_symlink("real/file", Path("link"));
-    EXPECT_EQ(File_Delete(Path("link"), FileLinks::Follow), 0);
-    EXPECT_EQ(Tree(), (Texts{"link", "real"}));
-    EXPECT_EQ(File_Unlink(Path("link")), 0);  // leads nowhere now
-    EXPECT_EQ(Tree(), Texts{"real"});
-    EXPECT_EQ(File_Unlink(Path("link")), -1);
-    EXPECT_EQ(File_UnlinkIfExists(Path("link")), 0);
-    EXPECT_EQ(File_UnlinkIfExists(Path("real")), -1);
+TEST_F(FileTest, DeletesLinksAndNotWhatTheyLeadTo) {
     Put("file", "");
-    std::filesystem::create_symlink("file", Path("link"));
-    EXPECT_EQ(File_UnlinkNoFollow(Path("link")), 0);
-    EXPECT_EQ(Tree(), (Texts{"file=", "real"}));
-    EXPECT_EQ(File_Delete("a\xFF", FileLinks::Follow), EINVAL);
-    // Where nothing can be deleted the link stays, too.
-    std::filesystem::create_symlink("file/below", Path("link"));
-    EXPECT_EQ(File_Delete(Path("link"), FileLinks::Follow), ENOTDIR);
-    EXPECT_TRUE(File_IsSymbolicLink(Path("link")));
+    std::filesystem::create_directory(Path("real"));
+    for (int (*const remove)(const std::string&) :
+         {File_Delete, File_Unlink, File_UnlinkNoFollow, File_UnlinkIfExists}) {
+        std::filesystem::create_symlink("file", Path("link"));
+        EXPECT_EQ(remove(Path("link")), 0);
+        EXPECT_EQ(Tree(), (Texts{"file=", "real"}));
+        EXPECT_EQ(remove(Path("link")) == 0, remove == File_UnlinkIfExists);
+        EXPECT_NE(remove(Path("real")), 0);
+    }
+    EXPECT_EQ(File_Delete("a\xFF"), EINVAL);
 }
 
 TEST_F(FileTest, DeletesTreesButNothingOutside) {
@@ -143,7 +136,6 @@ TEST_F(FileTest, ListsDirectories) {
 
 TEST_F(FileTest, CopyKeepsOldAndNewWhateverFails) {
     const std::string text(300000, 'x');
-    std::filesystem::create_symlink("old", Path("link"));
     for (const FileOverwrite overwrite : {FileOverwrite::No, FileOverwrite::Yes}) {
         const bool replaces = overwrite == FileOverwrite::Yes;
         for (FailingCalls calls(EIO); calls.Next();) {
@@ -153,8 +145,8 @@ TEST_F(FileTest, CopyKeepsOldAndNewWhateverFails) {
                 Put("old", "old");
                 std::filesystem::permissions(Path("old"), std::filesystem::perms{0644});
             }
-            const bool copied = calls.Run(
-                [&] { return File_Copy(Path("new"), Path(replaces ? "link" : "old"), overwrite); });
+            const bool copied =
+                calls.Run([&] { return File_Copy(Path("new"), Path("old"), overwrite); });
             SCOPED_TRACE(calls.Failed());
             EXPECT_TRUE(copied || !calls.Failed().empty());
             EXPECT_EQ(copied, !Msg_HasPending());
@@ -164,8 +156,19 @@ TEST_F(FileTest, CopyKeepsOldAndNewWhateverFails) {
                 EXPECT_EQ(Get("old"), copied ? text : "old");
                 EXPECT_EQ(Mode("old"), replaces ? 0644u : 0600u);
             }
-            EXPECT_EQ(Tree().size(), copied || replaces ? 3u : 2u);
+            EXPECT_EQ(Tree().size(), copied || replaces ? 2u : 1u);
         }
+    }
+}
+
+TEST_F(FileTest, CopyReplacesLinksAndNotWhatTheyLeadTo) {
+    Put("new", "new");
+    Put("precious", "precious");
+    for (const char* const target : {"precious", "new", "nowhere"}) {
+        std::filesystem::create_symlink(target, Path("link"));
+        EXPECT_TRUE(File_Copy(Path("new"), Path("link"), FileOverwrite::Yes)) << Msg_TakeText();
+        EXPECT_EQ(Tree(), (Texts{"link=new", "new=new", "precious=precious"}));
+        std::filesystem::remove(Path("link"));
     }
 }
 
@@ -190,7 +193,7 @@ TEST_F(FileTest, CopyRefuses) {
     } rows[] = {
         {"a", "b", FileOverwrite::No, "Unable to create a new '"},
         {"a", "a", FileOverwrite::Yes, "The file already exists"},
-        {"a", "link", FileOverwrite::Yes, "The file already exists"},
+        {"a", "link", FileOverwrite::No, "The file already exists"},
         {"missing", "b", FileOverwrite::Yes, "for read access: Could not find the file."},
         {"a", "missing/b", FileOverwrite::Yes, "Could not find the file"},
         {"a", ".", FileOverwrite::Yes, "Unable to create a new '"},

@@ -205,6 +205,7 @@ int HgfsServerCreateSymlink(HgfsRequest* request) {
         return ENAMETOOLONG;
     }
     std::replace(target.begin(), target.end(), '\0', '/');
+    HgfsRoots::MarkForLink(directory);
     return symlinkat(target.c_str(), directory, place.leaf.c_str()) == 0 ? request->Done() : errno;
 }
 

@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <sys/vfs.h>
+#include <sys/xattr.h>
 
 #include <algorithm>
 #include <fstream>
@@ -25,6 +26,20 @@ using namespace std::string_literals;
 
 constexpr int DIRECTORY_FLAGS = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
+constexpr char kGuestLinks[] = "user.zorvan.guestLinks";
+
+// Attributes can't be reached by a descriptor of O_PATH itself.
+std::string PathOf(int directory) { return "/proc/self/fd/" + std::to_string(directory); }
+
+bool HasGuestLinks(int directory) {
+    return getxattr(PathOf(directory).c_str(), kGuestLinks, nullptr, 0) >= 0;
+}
+
+bool IsLink(int directory, const std::string& name) {
+    char start;
+    return readlinkat(directory, name.c_str(), &start, sizeof start) >= 0;
+}
+
 // The id of a file in a directory, or of the directory itself for "". Nothing for a missing one.
 HgfsFileId GetId(int directory, const std::string& name) {
     struct stat status;
@@ -37,7 +52,7 @@ HgfsFileId GetId(int directory, const std::string& name) {
 bool IsRemote(int directory) {
     struct statfs volume;
     return fstatfs(directory, &volume) != 0 || volume.f_type == FUSE_SUPER_MAGIC ||
-           File_IsRemote("/proc/self/fd/" + std::to_string(directory));
+           File_IsRemote(PathOf(directory));
 }
 
 bool IsSameIgnoringCase(const std::string& a, const std::string& b) {
@@ -309,6 +324,12 @@ int HgfsRoots::CheckNewLink(int directory, const std::string& name) const {
     return error == 0 && !isFree ? EACCES : error;
 }
 
+void HgfsRoots::MarkForLink(int directory) {
+    if (!HasGuestLinks(directory)) {
+        (void)setxattr(PathOf(directory).c_str(), kGuestLinks, "", 0, 0);
+    }
+}
+
 int HgfsRoots::Move(int fromDirectory, const std::string& from, int toDirectory,
                     const std::string& to, bool replaces) const {
     const std::vector<Folder> folders = GetFolders(fromDirectory);
@@ -321,6 +342,9 @@ int HgfsRoots::Move(int fromDirectory, const std::string& from, int toDirectory,
     error = error != 0 ? error : FindFree(folders, toDirectory, &toFree);
     if (error != 0) {
         return error;
+    }
+    if (fromFree && toFree && IsLink(fromDirectory, from)) {
+        MarkForLink(toDirectory);
     }
     if (fromFree) {
         return toFree ? Rename(fromDirectory, from, toDirectory, to, replaces) : EXDEV;
@@ -351,7 +375,7 @@ int HgfsRoots::Follow(int directory, std::string_view path, FileWalkEnd* end) co
     const auto step = [&](int parent, const std::string& /*name*/, FileWalkKind kind) {
         bool isFree = false;
         const int error = kind == FileWalkKind::Link ? FindFree(folders, parent, &isFree) : 0;
-        return isFree ? EACCES : error;
+        return isFree || (kind == FileWalkKind::Link && HasGuestLinks(parent)) ? EACCES : error;
     };
     return File_WalkPath(directory, path, step, end);
 }

@@ -13,6 +13,11 @@
 // So a directory is free or not whatever the guest does meanwhile, and a check that was right when
 // a request began is right when it ends.
 //
+// A share can also be another machine's, whose guest would follow this one's links. So a directory
+// in which any guest has put a link gets a mark, an extended attribute, and no machine follows
+// links there. Where the host's file system has no such attributes, machines that share a directory
+// mustn't follow links.
+//
 // The host's own links lead where the host wants them to. One that leads upwards would lead
 // elsewhere from another directory, so a guest can't move it there.
 //
@@ -55,6 +60,8 @@ class HgfsRoots {
     // another file server, which can have stopped to answer; only the first time where a link leads
     // to it.
     [[nodiscard]] int CheckNewLink(int directory, const std::string& name) const;
+    // Before the guest's link is there.
+    static void MarkForLink(int directory);
     [[nodiscard]] int CheckDelete(int directory, const std::string& name) const;
     // Renames if the guest may. EXDEV where it can copy instead, EACCES where that would delete
     // what the host's links lead to.

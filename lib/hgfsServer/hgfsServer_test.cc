@@ -7,6 +7,7 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -280,6 +281,32 @@ TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowed) {
     EXPECT_EQ(open("inner\0moved\0secret"s), 0u);  // by the host's link
     EXPECT_EQ(open("far\0host\0link\0secret"s), denied);
     EXPECT_EQ(ByName(HGFS_OP_GETATTR_V3, "far\0host\0link"s).status, denied);
+}
+
+// Two machines can share a directory, and one of them follow links.
+TEST_F(HgfsServerTest, NoLinkOfAnotherMachinesGuestIsFollowed) {
+    if (setxattr(Host("ro").c_str(), "user.test", "", 0, 0) != 0) {
+        GTEST_SKIP() << "this file system has no attributes";
+    }
+    fs::create_directories(Host("pub/dir"));
+    fs::create_directories(Host("pub/other"));
+    fs::create_directories(Host("pub/hosts"));
+    fs::create_directory_symlink(Host("public"), Host("pub/hosts/link"));
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0dir\0one"s, Host("public")).status, 0u);
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0dir\0two"s, Host("public")).status, 0u);
+    EXPECT_EQ(TwoNames(HGFS_OP_RENAME_V3, "pub\0dir\0two"s, "pub\0other\0two"s).status, 0u);
+
+    shares.all["pub"].options = HGFS_SHARE_FOLLOW_SYMLINKS;
+    Start({});
+    const std::pair<std::string, uint32_t> cases[] = {
+        {"pub\0dir\0one\0secret"s, HGFS_STATUS_ACCESS_DENIED},
+        {"pub\0other\0two\0secret"s, HGFS_STATUS_ACCESS_DENIED},
+        {"pub\0hosts\0link\0secret"s, 0},
+    };
+    for (const auto& [name, status] : cases) {
+        EXPECT_EQ(Open(name, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING).status, status)
+            << std::quoted(name);
+    }
 }
 
 TEST_F(HgfsServerTest, NoLinkOfTheGuestIsFollowedByAnotherMount) {

@@ -231,7 +231,7 @@ ObjLibError EncFileBEGetUniqueId(const std::string& path, std::string* id) {
 
 ObjLibError EncFileBEUnlink(const std::string& uri, uint32_t, const std::string&) {
     const std::string path = HostPath(uri);
-    const ObjLibError error = ObjLib_MakeErrnoError(File_Delete(path, FileLinks::Follow));
+    const ObjLibError error = ObjLib_MakeErrnoError(File_Delete(path));
     if (ObjLib_Failed(error)) {
         Log("OBJLIB-ENCFILEBE :%s : Failed to unlink the file '%s' : %lu\n", __func__, path.c_str(),
             error);

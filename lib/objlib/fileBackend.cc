@@ -224,7 +224,7 @@ ObjLibError FileBEGetUniqueId(const std::string& path, std::string* id) {
 }
 
 ObjLibError FileBEUnlink(const std::string& path, uint32_t, const std::string&) {
-    const int error = File_Delete(path, FileLinks::Follow);
+    const int error = File_Delete(path);
     if (error != 0) {
         Log("OBJLIB-FILEBE :%s : Failed to unlink the file '%s' : %u\n", __func__, path.c_str(),
             error);

@@ -3,6 +3,7 @@
 #include <malloc.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/log/logOutput.h"
+#include "lib/misc/err.h"
 #include "lib/misc/util.h"
 #include "lib/sig/sig.h"
 #include "lib/string/str.h"
@@ -26,6 +28,7 @@ constexpr int kMaxReserveKb = 20'480;
 
 bool msgPostOnPanic = true;
 bool coreDumpOnPanic = true;
+std::atomic<bool> mayDumpCore = true;
 volatile bool loopOnPanic = false;  // cleared by a debugger
 int32_t breakOnPanic = 0;
 int32_t coreDumpFlags = 0;
@@ -60,6 +63,7 @@ void Panic_SetMsgPostOnPanic(bool post) { msgPostOnPanic = post; }
 bool Panic_GetMsgPostOnPanic() { return msgPostOnPanic; }
 void Panic_SetCoreDumpOnPanic(bool dump) { coreDumpOnPanic = dump; }
 bool Panic_GetCoreDumpOnPanic() { return coreDumpOnPanic; }
+bool Panic_MayDumpCore() { return mayDumpCore; }
 void Panic_SetCoreDumpFlags(int32_t flags) { coreDumpFlags = flags; }
 int32_t Panic_GetCoreDumpFlags() { return coreDumpFlags; }
 void Panic_SetBreakOnPanic(int32_t value) { breakOnPanic = value; }
@@ -95,6 +99,16 @@ void Panic_LoopOnPanic() {
     }
 }
 
+void Panic_ForbidCoreDumps() {
+    // With a limit of 0, the kernel would still hand the core to a program, if the host has one for
+    // that. With 1 it doesn't, and no file is that small.
+    constexpr rlimit kNone = {1, 1};
+    mayDumpCore = false;
+    if (setrlimit(RLIMIT_CORE, &kNone) != 0) {
+        Warning("Panic: Can't forbid core files: %s\n", Err_LastErrnoString());
+    }
+}
+
 void Panic_PreCoreDumpHook() {}
 
 void Panic_ReserveCoreDumpSpace() {
@@ -125,7 +139,11 @@ void Panic_CoreDump() {
         reserve = nullptr;
         reserveSize = 0;
     }
-    Sig_CoreDump();
+    if (mayDumpCore) {
+        Sig_CoreDump();
+    } else {
+        Log("There is no core file, since it would hold the virtual machine's key.\n");
+    }
 }
 
 bool Panic_TryStep(unsigned seconds, void (*step)(const void*), const void* data) {

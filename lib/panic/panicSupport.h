@@ -19,6 +19,12 @@ bool Panic_GetMsgPostOnPanic();
 void Panic_SetCoreDumpOnPanic(bool dump);
 bool Panic_GetCoreDumpOnPanic();
 
+// For good, once the process knows a key: a core file would hold it, and people send such files to
+// others. Neither this process nor the kernel writes one then, whatever the settings and limits
+// are.
+void Panic_ForbidCoreDumps();
+bool Panic_MayDumpCore();
+
 void Panic_SetCoreDumpFlags(int32_t flags);
 int32_t Panic_GetCoreDumpFlags();
 
@@ -39,7 +45,7 @@ void Panic_PreCoreDumpHook();
 // that has run out of it can still dump core. Once, at start-up.
 void Panic_ReserveCoreDumpSpace();
 
-// Gives the reserve back and writes a core dump; the process goes on.
+// Gives the reserve back and writes a core dump, if there may be one; the process goes on.
 void Panic_CoreDump();
 
 // Runs a step that the panic can do without, for some seconds at most. A panic can begin with any

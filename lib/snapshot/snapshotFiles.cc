@@ -88,7 +88,7 @@ void AddExisting(const std::string& path, std::vector<std::string>* paths) {
 }
 
 bool Delete(const SnapshotSession& session, const std::string& path) {
-    if (VMEncryptor_IsDiskName(path)) {
+    if (VMEncryptor_IsDiskName(path) && !File_IsSymbolicLink(path)) {
         const DiskLibError error = DiskLib_Unlink(path, session.DiskKeys());
         if (!DiskLib_Failed(error)) {
             return true;
@@ -116,25 +116,72 @@ bool DeleteWithDigest(const SnapshotSession& session, const std::string& path) {
     return !VMEncryptor_IsDiskName(path) || !File_Exists(digest) || Delete(session, digest);
 }
 
-// A machine may come from elsewhere, and its database mustn't have just any file deleted: only such
-// as snapshots make, beside the machine's files.
+// ---- Whose a file is ----------------------------------------------------------------------------
+//
+// A machine may come from elsewhere, and its settings and its database can name any file of its new
+// user's. So only such files are deleted as snapshots make, and only where they make them; and none
+// that may belong to another machine, whose directory this one can name as its own workingDir.
+
+constexpr std::string_view kStateExtensions[] = {".vmsn", ".vmss", ".vmem"};
+
+bool IsStateName(const std::string& name) {
+    return std::ranges::any_of(
+        kStateExtensions, [&](std::string_view extension) { return name.ends_with(extension); });
+}
+
+// As this machine names its states and the children of its disks.
+bool IsNamedLikeOurs(const SnapshotSession& session, const std::set<std::string>& links,
+                     const std::string& name) {
+    if (VMEncryptor_IsDiskName(name)) {
+        const std::string base = SnapshotBaseDiskName(name);
+        return std::ranges::any_of(
+            links, [&](const std::string& link) { return SnapshotBaseDiskName(link) == base; });
+    }
+    std::string ours;
+    File_GetPathName(File_DropExtension(session.machine.configPath), nullptr, &ours);
+    return IsStateName(name) && (name.starts_with(ours + "-") || name.starts_with(ours + "."));
+}
+
+// Whether another machine's configuration or database is there that names the file, or that can't
+// be read.
+bool IsNamedByAnother(const SnapshotSession& session, const std::string& directory,
+                      const std::string& name) {
+    const std::string stem = File_DropExtension(name) + ".";  // of a state and its memory
+    const std::vector<std::string> neighbours =
+        File_ListDirectory(directory).value_or(std::vector<std::string>());
+    return std::ranges::any_of(neighbours, [&](const std::string& neighbour) {
+        const std::string path = File_PathJoin(directory, neighbour);
+        if ((!neighbour.ends_with(".qev") && !neighbour.ends_with(".vmsd")) ||
+            File_IsSameFile(path, session.machine.configPath) ||
+            File_IsSameFile(path, Snapshot_GetDatabasePath(session.machine))) {
+            return false;
+        }
+        const std::optional<std::string> text = SnapshotReadFile(path);
+        return !text || text->find(stem) != text->npos ||
+               text->find("encryption.data") != text->npos;
+    });
+}
+
 bool IsSnapshotFile(const SnapshotSession& session, const std::set<std::string>& links,
                     const std::string& path) {
-    constexpr std::string_view kStateExtensions[] = {".vmsn", ".vmss", ".vmem"};
     std::string directory;
     std::string name;
     File_GetPathName(path, &directory, &name);
-    const bool isKnownKind =
-        VMEncryptor_IsDiskName(name)
-            ? SnapshotIsChildDiskName(name)
-            : name.find("nvram") != std::string::npos ||
-                  std::ranges::any_of(kStateExtensions, [&](std::string_view extension) {
-                      return name.ends_with(extension);
-                  });
-    return isKnownKind && (directory == session.directory || directory == session.workingDir ||
-                           std::ranges::any_of(links, [&](const std::string& link) {
-                               return DiskLibPathDirectory(link) == directory;
-                           }));
+    const bool isKnownKind = VMEncryptor_IsDiskName(name)
+                                 ? SnapshotIsChildDiskName(name)
+                                 : name.find("nvram") != std::string::npos || IsStateName(name);
+    if (!isKnownKind) {
+        return false;
+    }
+    const bool isNamedLikeOurs = IsNamedLikeOurs(session, links, name);
+    if (directory == session.directory) {
+        return isNamedLikeOurs || !IsNamedByAnother(session, directory, name);
+    }
+    const bool isPlaceForOurs =
+        directory == session.workingDir || std::ranges::any_of(links, [&](const std::string& link) {
+            return DiskLibPathDirectory(link) == directory;
+        });
+    return isPlaceForOurs && isNamedLikeOurs && !IsNamedByAnother(session, directory, name);
 }
 
 }  // namespace

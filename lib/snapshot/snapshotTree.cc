@@ -8,6 +8,7 @@
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/file/file.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/snapshot/snapshotState.h"
 #include "lib/snapshot/vmEncryptor.h"
@@ -337,6 +338,7 @@ SnapshotError SnapshotSaveDatabase(SnapshotSession* session) {
     }
     MsgList messages;
     const std::string path = Snapshot_GetDatabasePath(session->machine);
+    File_UnlinkIfSymbolicLink(path);
     if (!Dictionary_WriteMsgs(dict, path, &messages)) {
         MsgList_Log(messages);
         // Users hear of the one reason that they can do something about.

@@ -6,6 +6,7 @@
 #include <sys/random.h>
 #include <sys/wait.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "lib/disklib/changes/blockTrack.h"
@@ -399,6 +400,69 @@ TEST_F(Snapshots, DeletesOnlyWhatSnapshotsMake) {
     EXPECT_THAT(Files(), Contains("letter.txt"));
     EXPECT_THAT(Files(), Not(Contains("old-000007.vuvu")));
     EXPECT_THAT(ReadFile("vm.vmsd"), Not(HasSubstr("leftover")));
+}
+
+// It can name the directory of another machine as its own.
+TEST_F(Snapshots, DeletesNothingOfAnotherMachine) {
+    Take("a");
+    const TestDirectory elsewhere;
+    const Snapshot before = TakeSnapshot();
+    const struct {
+        const char* file;
+        const char* neighbour;  // what else is there
+        const char* text;
+        bool stays;
+    } rows[] = {
+        {"vm-Snapshot9.vmsn", "", "", false},
+        {"vm-Snapshot9.vmem", "work.qev", "memsize = \"32\"\n", false},
+        {"disk-000009.vuvu", "", "", false},
+        {"work-Snapshot9.vmsn", "", "", true},
+        {"work-000009.vuvu", "", "", true},
+        {"vm-Snapshot9.vmem", "vm.vmsd", "snapshot0.stateFile = \"vm-Snapshot9.vmsn\"\n", true},
+        {"disk-000009.vuvu", "vm.qev", "ide0:0.fileName = \"disk-000009.vuvu\"\n", true},
+        {"disk-000009.vuvu", "vm.qev", "encryption.data = \"...\"\n", true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.file << " beside " << row.neighbour);
+        Restore(before);
+        std::ofstream(elsewhere.Path(row.file)) << "precious";
+        if (*row.neighbour != '\0') {
+            std::ofstream(elsewhere.Path(row.neighbour)) << row.text;
+        }
+        Set("workingDir", elsewhere.Path(""));
+        WriteFile("vm.vmsd",
+                  ReadFile("vm.vmsd") + "leftover0 = \"" + elsewhere.Path(row.file) + "\"\n");
+        CleanUp();
+        EXPECT_EQ(File_Exists(elsewhere.Path(row.file)), row.stays);
+        ASSERT_TRUE(File_EmptyDirectory(elsewhere.Path("")));
+    }
+}
+
+// Nor what a link of its own leads to.
+TEST_F(Snapshots, DeleteLinksAndNotWhatTheyLeadTo) {
+    Take("a");
+    WriteFile("precious", "precious");
+    WriteFile("vm.vmsd", ReadFile("vm.vmsd") +
+                             "leftover0 = \"vm-Snapshot9.vmsn\"\n"
+                             "leftover1 = \"disk-000009.vuvu\"\n");
+    for (const char* const name : {"vm-Snapshot9.vmsn", "disk-000009.vuvu"}) {
+        std::filesystem::create_symlink("precious", Path(name));
+    }
+    CleanUp();
+    EXPECT_EQ(ReadFile("precious"), "precious");
+    EXPECT_THAT(Files(), Not(Contains(testing::HasSubstr("9.v"))));
+    // The next snapshot's files, and the database itself.
+    for (const char* const name : {"vm-Snapshot2.vmsn", "vm-Snapshot2.vmem"}) {
+        std::filesystem::create_symlink("precious", Path(name));
+    }
+    WriteFile("real.vmsd", ReadFile("vm.vmsd"));
+    const std::string database = ReadFile("real.vmsd");
+    std::filesystem::remove(Path("vm.vmsd"));
+    std::filesystem::create_symlink("real.vmsd", Path("vm.vmsd"));
+    Take("b");
+    EXPECT_EQ(ReadFile("precious"), "precious");
+    EXPECT_EQ(ReadFile("real.vmsd"), database);
+    EXPECT_EQ(Tree().nodes.size(), 2);
 }
 
 TEST_F(Snapshots, BranchedDisksAreConsolidated) {

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "lib/dict/dictionary.h"
 #include "lib/disklib/testing/testDisks.h"
 
@@ -73,6 +75,19 @@ TEST_F(Undopoint, MigratesModes) {
         EXPECT_EQ(Files().contains("vm.cfg.sav"), row.recorded);
     }
     EXPECT_EQ(Undopoint_Init(Path("vm.cfg"), Config(6, "odd", "").get()), nullptr);
+}
+
+// A machine may come from elsewhere, with links to its new user's files.
+TEST_F(Undopoint, KeepsItsCopiesAndNotWhatLinksLeadTo) {
+    Create("disk.vuvu", DiskLibMonolithicSparse{});
+    for (const char* const name : {"vm.cfg", "nvram", "vm.png"}) {
+        WriteFile(name, "old");
+        std::filesystem::create_symlink("precious", Path(std::string(name) + ".sav"));
+    }
+    WriteFile("precious", "precious");
+    EXPECT_TRUE(Undopoint_MigrateLegacy(Path("vm.cfg"), Config(6, "undoable", "").get()));
+    EXPECT_EQ(ReadFile("precious"), "precious");
+    EXPECT_EQ(ReadFile("vm.cfg.sav") + ReadFile("nvram.sav") + ReadFile("vm.png.sav"), "oldoldold");
 }
 
 // Only a redo log that was made on this disk is its own.

@@ -179,7 +179,7 @@ void DeleteOwnFile(const std::string& configPath, const std::string& path) {
         Warning("%s: '%s' is no file of the virtual machine and stays.\n", __func__, path.c_str());
         return;
     }
-    if (File_Delete(path, FileLinks::NoFollow) != 0) {
+    if (File_Delete(path) != 0) {
         Warning("%s: failed to delete '%s'.\n", __func__, path.c_str());
     }
 }

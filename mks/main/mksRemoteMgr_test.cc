@@ -376,6 +376,22 @@ TEST_F(Knocking, KeepsNobodyOut) {
     EXPECT_FALSE(Connect()->Open("secret"));
 }
 
+// However many addresses the network has.
+TEST_F(Knocking, KeepsNobodyOutWhoHasBeenIn) {
+    peer = TcpPeer::Remote;
+    const auto before = std::make_unique<RfbClient>(
+        std::make_unique<PumpedSocket>(ConnectFrom(kNetwork + 0x200).Take()));
+    ASSERT_TRUE(before->Open("secret")) << before->error();
+    const auto again = TypePassword(kNetwork + 0x200);
+    const auto neverBefore = TypePassword(kNetwork + 0x300);
+    std::vector<std::unique_ptr<PumpedSocket>> strangers;
+    for (unsigned i = 0; i < VNC_MAX_HANDSHAKES; i++) {
+        strangers.push_back(TypePassword(kNetwork + 0x400 + i * 0x100));
+    }
+    EXPECT_FALSE(IsOpen(*neverBefore));
+    EXPECT_TRUE(IsOpen(*again));
+}
+
 TEST_F(Knocking, DoesNotTakeTheOwnersPlace) {
     const auto owner = TypePassword(INADDR_LOOPBACK);
     peer = TcpPeer::Stranger;

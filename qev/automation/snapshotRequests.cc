@@ -162,9 +162,11 @@ JolError VMAutomation_ConsolidateSnapshot(VMAutomationCommand* command, JolCurso
 
 // ---- Removing --------------------------------------------------------------------------------
 
-// The snapshot has gone, also when the machine does before its disks are consolidated.
+// The snapshot has gone, also where another operation or the machine's end keeps its disks from
+// being consolidated now. Only a disk's own error is told.
 void RemovedAndConsolidated(void* data, SnapshotError error) {
-    if (error.Failed() && VMAutomation_QEVIsShuttingDown()) {
+    if (error.Failed() && (error.libraryError == 0 || VMAutomation_QEVIsShuttingDown())) {
+        MsgList_Log(Msg_TakeList());
         error = {};
     }
     VMAutomationConsolidateSnapshotCallback(data, error);

@@ -19,7 +19,9 @@ namespace {
 
 using ExtendResult = CheckpointHotExtendResult;
 
-bool ZoradHotPlugManager_BeginBatch(Device*, int32_t) { return ZoradHotPlugManager_Begin(); }
+bool ZoradHotPlugManager_BeginBatch(Device*, int32_t maxDurationSeconds) {
+    return ZoradHotPlugManager_Begin(maxDurationSeconds);
+}
 
 void ZoradHotPlugManager_EndBatch(Device*, const ZoradRequest& request, int64_t id, bool commit) {
     ZoradHotPlugManager_End(request, id, commit);

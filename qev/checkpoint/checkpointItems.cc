@@ -1,12 +1,15 @@
 // The item calls, which write or read as the mode says.
 #include <algorithm>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "lib/log/log.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/checkpointInt.h"
+#include "qev/main/memory/mem.h"
 
 namespace {
 
@@ -45,6 +48,24 @@ uint32_t MaskOf(const CheckpointState* state, CheckpointAlignment alignment) {
                : static_cast<uint32_t>(alignment);
 }
 
+// Large blocks are video memory, most of which may never have been used: by way of a copy it takes
+// no memory of the host. `copy` is null for others.
+bool SavePiece(Dumper* dumper, std::span<const uint8_t> piece, uint8_t* copy) {
+    const bool isCopied = copy != nullptr && Mem_Read(piece.data(), {copy, piece.size()});
+    Dumper_WriteBlockData(dumper, isCopied ? copy : piece.data(), piece.size());
+    return !Dumper_IOError(dumper);
+}
+bool RestorePiece(Dumper* dumper, std::span<uint8_t> piece, uint8_t* copy) {
+    if (copy == nullptr) {
+        return Dumper_ReadBlockData(dumper, piece.data(), piece.size());
+    }
+    const bool isRead = Dumper_ReadBlockData(dumper, copy, piece.size());
+    if (isRead) {
+        Mem_Update(piece.data(), {copy, piece.size()});
+    }
+    return isRead;
+}
+
 int32_t MoveBlock(CheckpointState* state, CheckpointItem item, void* buffer, uint64_t length,
                   CheckpointAlignment alignment, WithProgress withProgress) {
     Dumper* const dumper = state->dumper.get();
@@ -53,17 +74,16 @@ int32_t MoveBlock(CheckpointState* state, CheckpointItem item, void* buffer, uin
                : !Dumper_BeginReadBlock(dumper, KeyOf(item), &length)) {
         return CHECKPOINT_FAILED;
     }
+    std::vector<uint8_t> copy(length > kPieceBytes ? kPieceBytes : 0);
     int32_t result = CHECKPOINT_DONE;
     for (uint64_t done = 0; done < length && result == CHECKPOINT_DONE; done += kPieceBytes) {
-        uint8_t* const piece = static_cast<uint8_t*>(buffer) + done;
-        const uint64_t count = std::min(length - done, kPieceBytes);
-        if (saving) {
-            Dumper_WriteBlockData(dumper, piece, count);
-        }
-        if (saving ? Dumper_IOError(dumper) : !Dumper_ReadBlockData(dumper, piece, count)) {
+        const std::span piece(static_cast<uint8_t*>(buffer) + done,
+                              std::min(length - done, kPieceBytes));
+        if (saving ? !SavePiece(dumper, piece, copy.data())
+                   : !RestorePiece(dumper, piece, copy.data())) {
             result = CHECKPOINT_FAILED;
         } else if (withProgress == WithProgress::Yes) {
-            result = Checkpoint_Progress(state, count);
+            result = Checkpoint_Progress(state, piece.size());
         }
     }
     if (!saving) {

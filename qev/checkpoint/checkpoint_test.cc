@@ -214,6 +214,21 @@ TEST_F(Checkpoint, FindsTheSuspendFileWhereItPutsIt) {
     }
 }
 
+// A machine from elsewhere can name any file of its new user's as its state.
+TEST_F(Checkpoint, DeletesNoStateOfAnotherMachine) {
+    const std::string directory = *ConfigDB_GetConfigDir();
+    const std::string elsewhere = directory + "/elsewhere";
+    std::filesystem::create_directory(elsewhere);
+    for (const char* const name : {"/work.vmss", "/work.vmem"}) {
+        std::ofstream(elsewhere + name) << "precious";
+    }
+    std::filesystem::create_symlink("elsewhere/work.vmss", directory + "/link.vmss");
+    EXPECT_TRUE(Checkpoint_DeleteState(elsewhere + "/work.vmss"));
+    EXPECT_TRUE(Checkpoint_DeleteState(directory + "/link.vmss"));
+    EXPECT_FALSE(File_IsSymbolicLink(directory + "/link.vmss"));
+    EXPECT_TRUE(File_Exists(elsewhere + "/work.vmss") && File_Exists(elsewhere + "/work.vmem"));
+}
+
 TEST_F(Checkpoint, CountsTheFilesThatASaveReplacesAsFree) {
     const std::string directory = *ConfigDB_GetConfigDir();
     MainMem_SetSizeMB(16);

@@ -57,21 +57,10 @@ bool BeginFullSave() {
                                        ConfiguredCompression());
 }
 
-// The memory of devices is in a temporary file, whose pages come when they are first read.
-bool HasNoRoomForMemory(uint64_t code) {
-    const auto error = static_cast<ObjLibError>(code);
-    return ObjLib_GetErrorType(error) == OBJLIB_ERR_SYSTEM && ObjLib_SubCode(error) == EFAULT;
-}
-
 // Tells the user what has happened to the file, and returns its code; 0 when nothing has.
 uint64_t ReportIOError() {
     const Dumper* const dumper = state.dumper.get();
-    if (HasNoRoomForMemory(Dumper_GetErrorCode(dumper))) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.checkpoint.save.fail.temporary)The file system of the directory \"%s\", "
-            "where temporary files are stored, is full.\n",
-            File_GetSafeTmpDir(true).value_or("").c_str());
-    } else if (const std::optional<std::string> text = Dumper_GetErrorString(dumper)) {
+    if (const std::optional<std::string> text = Dumper_GetErrorString(dumper)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.save.fail.ioError)An error occurred while saving: %s.\n",
             text->c_str());

@@ -67,6 +67,22 @@ uint32_t HashOfConfigDirectory() {
     return hash;
 }
 
+std::string SuspendName() {
+    return Str_AsprintfOrPanic(
+        "%s-%08x.vmss", File_DropExtension(ConfigDB_GetConfigFileName().value_or("")).c_str(),
+        HashOfConfigDirectory());
+}
+
+// A machine may come from elsewhere, and name any file as its state. Its own ones are in its
+// directory, or in another one under the name that only this machine gives them.
+bool IsOwnState(const std::string& path) {
+    std::string directory;
+    std::string name;
+    File_GetPathName(File_FullPath(path).value_or(path), &directory, &name);
+    return name == SuspendName() ||
+           File_IsSameFile(directory + "/", ConfigDB_GetConfigDir().value_or(".") + "/");
+}
+
 uint64_t SizeOf(const std::string& path) {
     return static_cast<uint64_t>(std::max<int64_t>(File_GetSizeByPath(path), 0));
 }
@@ -135,10 +151,7 @@ CheckpointSpace CheckSpace(const std::string& path, bool explains) {
 }  // namespace
 
 std::string Checkpoint_SuspendFileName() {
-    return Str_AsprintfOrPanic(
-        "%s/%s-%08x.vmss", SuspendDirectory(CheckpointExplain::Yes).c_str(),
-        File_DropExtension(ConfigDB_GetConfigFileName().value_or("")).c_str(),
-        HashOfConfigDirectory());
+    return SuspendDirectory(CheckpointExplain::Yes) + "/" + SuspendName();
 }
 
 std::optional<CheckpointStateFile> Checkpoint_FindVMStateFile() {
@@ -180,7 +193,12 @@ bool Checkpoint_DeleteState(const std::string& path) {
     if (path.empty()) {
         return true;
     }
-    // Before the file goes: it may be a link, and its memory then is beside what that leads to.
+    // What a link leads to stays, and so does the memory beside that.
+    const bool isLink = File_IsSymbolicLink(path);
+    if (!isLink && !IsOwnState(path)) {
+        Log("CPT: The state file '%s' isn't this machine's to delete.\n", path.c_str());
+        return true;
+    }
     const std::optional<std::string> fullPath = File_FullPath(path);
     Log("CPT: Deleting checkpoint state, '%s'.\n", path.c_str());
     if (File_UnlinkIfExists(path) != 0) {
@@ -188,6 +206,9 @@ bool Checkpoint_DeleteState(const std::string& path) {
         Warning("CPT: Failed to delete checkpoint file, '%s': %s (%d).\n", path.c_str(),
                 Err_ErrnoToString(error), error);
         return false;
+    }
+    if (isLink) {
+        return true;
     }
     if (!fullPath) {
         Warning("CPT: Failed to determine checkpoint file path.\n");

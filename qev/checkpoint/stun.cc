@@ -291,9 +291,12 @@ void DiskOpEnded(void* data, int result) {
 
 void DiskOpStunned(void* data, int result) {
     if (result < CHECKPOINT_DONE) {
+        const MsgList reasons = Msg_TakeList();
+        Msg_AppendMsgList(reasons);
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.disk.setSharing.failedStun)The disk set sharing operation "
                           "failed: Unable to quiesce I/Os.");
+        Msg_AppendMsgList(reasons);  // for whoever has asked for it
         DiskOpEnded(data, result);
         return;
     }

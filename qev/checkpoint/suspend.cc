@@ -107,8 +107,7 @@ SuspendError ErrorOfFile(ObjLibError error) {
             if (code == EPERM || code == EACCES || code == EROFS) {
                 return SUSPEND_E_NOPERM;
             }
-            // EFAULT: there is no room for the memory that is to be saved.
-            return code == ENOSPC || code == EFAULT ? SUSPEND_E_NOSPACE : SUSPEND_E_CHECKPOINT;
+            return code == ENOSPC ? SUSPEND_E_NOSPACE : SUSPEND_E_CHECKPOINT;
         default:
             return SUSPEND_E_CHECKPOINT;
     }

@@ -238,6 +238,15 @@ TEST_F(PanicTest, RunningMachine) {
     EXPECT_THAT(Lines(), Contains("I125: Panic: can't get userlevel lock."));
     EXPECT_THAT(Lines(), Not(Contains(HasSubstr("unrecoverable error: ("))));
 
+    // Once it knows a key, no core file may hold that.
+    EXPECT_EQ(RunProcess([] {
+                  Panic_ForbidCoreDumps();
+                  Fail(nullptr);
+              }),
+              255);
+    EXPECT_THAT(Lines(), Contains(HasSubstr("There is no core file")));
+    EXPECT_THAT(Lines(), Not(Contains(HasSubstr("Attempting a core dump"))));
+
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
     // Neither the core file's name nor the message can be made any more.
     setenv("CORE_DIRECTORY", directory_.Path("").c_str(), 1);

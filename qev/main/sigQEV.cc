@@ -7,6 +7,7 @@
 //
 // Callbacks run in the main loop.
 #include <csignal>
+#include <memory>
 #include <set>
 #include <utility>
 
@@ -59,8 +60,9 @@ struct HangUp {
     bool isWanted = false;  // until the machine is saved or can't be
     bool isTried = false;   // just now
     bool holdsGuest = false;
-    int status = 0;           // tells clients why; 0 for none
-    bool terminates = false;  // a termination waits for the outcome
+    std::unique_ptr<VUIUrgentRequest> urgent;  // meanwhile: nobody is there to answer questions
+    int status = 0;                            // tells clients why; 0 for none
+    bool terminates = false;                   // a termination waits for the outcome
 };
 HangUp hangUp;
 
@@ -77,6 +79,7 @@ void HoldGuest(bool hold) {
         return;
     }
     QEV_StopVCPUs(hold, "SigQEV");
+    hangUp.urgent = hold ? std::make_unique<VUIUrgentRequest>(VUIEnd::Suspend) : nullptr;
     if (hold) {
         Warning("SIG: The guest is paused until there is room for its state\n");
         hangUp.status = VUI_AddStatusMessage(

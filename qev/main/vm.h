@@ -11,7 +11,6 @@
 struct CheckpointState;
 struct Device;
 struct GuestOSRecord;
-struct HostRecord;
 struct MXUserRecLock;
 
 enum VMRunState : int32_t {
@@ -52,7 +51,6 @@ struct VM {
     struct DeviceHotPlug* deviceHotPlug = nullptr;
     struct ACPIWake* acpiWake = nullptr;
     struct HotButton* hotButton = nullptr;
-    HostRecord* host = nullptr;
 
     CheckpointState* checkpoint = nullptr;
     int32_t numVCPUs = 0;

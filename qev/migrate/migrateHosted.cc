@@ -233,7 +233,8 @@ bool HasPeerEnded(AsyncSocketError error) {
 
 // ---- The destination ---------------------------------------------------------------------------
 
-constexpr size_t kMaxCandidates = 8;
+// While a move waits for its source, every user of the host can connect as often as he likes.
+constexpr size_t kMaxCandidates = 1000;
 constexpr uint32_t kMaxBodyBytes = 1 << 20;
 constexpr uint32_t kMaxHelloBytes = 64;
 constexpr uint64_t kFirstCheckpointBytes = 2 << 20;
@@ -248,6 +249,7 @@ struct Peer {
     std::vector<uint8_t> body;
     std::optional<MigrateProof> expected;  // once he has said hello
     bool hasSentInit = false;
+    bool knowsMigration = false;  // has sent its id, which only a client of both sides can tell
 };
 
 struct {
@@ -299,6 +301,16 @@ bool AnswerStranger(const Peer& peer, std::span<const uint8_t> data) {
     int moved = 0;
     return AsyncSocket_SendBlocking(peer.socket, answer.data(), static_cast<int>(answer.size()),
                                     &moved, kSliceMs) == ASOCKERR_SUCCESS;
+}
+
+// Of those who have shown nothing yet, the one who has had the longest time to.
+void MakeRoom() {
+    std::list<Peer>& peers = destination.peers;
+    if (peers.size() < kMaxCandidates) {
+        return;
+    }
+    const auto leaver = std::ranges::find(peers, false, &Peer::knowsMigration);
+    DropPeer(leaver != peers.end() ? &*leaver : &peers.front());
 }
 
 bool AnswerHello(Peer* peer) {
@@ -455,6 +467,7 @@ void OnHeader(void*, int, AsyncSocket*, void* clientData) {
         DropPeer(peer);
         return;
     }
+    peer->knowsMigration = true;
     if (peer->header.length > (peer->socket == connection ? kMaxBodyBytes : kMaxHelloBytes)) {
         Log("MIGRATE: Refused a message of %u bytes.\n", peer->header.length);
         DropPeer(peer);
@@ -483,9 +496,7 @@ void OnAccepted(AsyncSocket* asock, void*) {
         AsyncSocket_Close(asock);
         return;
     }
-    if (destination.peers.size() == kMaxCandidates) {
-        DropPeer(&destination.peers.front());
-    }
+    MakeRoom();
     Peer* const peer = &destination.peers.emplace_back(Peer{.socket = asock});
     AsyncSocket_SetErrorFn(asock, OnPeerError, peer);
     AsyncSocket_UseNodelay(asock, true);
@@ -611,7 +622,7 @@ bool MigrateHosted_Listen(const MigrateSpec& migration) {
     destination.checkpoint.assign(kFirstCheckpointBytes, 0);
     AsyncSocketError error = ASOCKERR_SUCCESS;
     destination.listener =
-        AsyncSocket_Listen(nullptr, kMigratePort, OnAccepted, nullptr, &kPoll, &error);
+        AsyncSocket_Listen("0.0.0.0", kMigratePort, OnAccepted, nullptr, &kPoll, &error);
     if (destination.listener == nullptr) {
         Log("MIGRATE: failed to %s to IP %d port %d, error %d: %s\n", "listen",
             static_cast<int>(spec.destination.s_addr), static_cast<int>(kMigratePort), error,

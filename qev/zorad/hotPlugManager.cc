@@ -89,6 +89,24 @@ void ZoradHotPlugManagerEndBatchCB(void*, int status, const MsgList& messages) {
     }
 }
 
+void OnBatchExpired(void*);
+void ForgetExpiry() {
+    Poll_CallbackRemove(PollMaskMain | PollMaskPaused, 0, OnBatchExpired, nullptr, PollRTime);
+}
+
+void EndBatch(bool commit) {
+    ForgetExpiry();
+    DropStagedConfigs();
+    Devices_HotPlugCommitBatch(commit, ZoradHotPlugManagerEndBatchCB, endRequest.state.get());
+    ZoradHotPlugManagerPlatformHint(Hint::End);
+    Zorad_EthernetClearBatchMarks();
+}
+
+void OnBatchExpired(void*) {
+    Log("HotPlugManager: A batch has reached its time limit, and is rolled back.\n");
+    EndBatch(false);
+}
+
 // ---- Waiting for a removal -------------------------------------------------------------------
 
 struct Removal {
@@ -167,7 +185,7 @@ bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
     return activeBatchId != 0;
 }
 
-bool ZoradHotPlugManager_Begin() {
+bool ZoradHotPlugManager_Begin(int32_t maxSeconds) {
     // Clients of automation and of the tree database have batches, too.
     const int result =
         activeBatchId != 0 ? HOTPLUG_BUSY : Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN);
@@ -185,6 +203,11 @@ bool ZoradHotPlugManager_Begin() {
     activeBatchId = std::max<int64_t>(static_cast<int64_t>(Hostinfo_MonotonicTimeNS() / 1000), 1);
     PublishBatch(activeBatchId, false);
     ZoradHotPlugManagerPlatformHint(Hint::Begin);
+    if (maxSeconds > 0) {
+        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, OnBatchExpired, nullptr, PollRTime,
+                             int64_t{maxSeconds} * static_cast<int64_t>(kUsPerSecond),
+                             nullptr) == PollSuccess);
+    }
     return true;
 }
 
@@ -199,16 +222,14 @@ void ZoradHotPlugManager_End(const ZoradRequest& request, int64_t batchId, bool 
             request, MsgList_Create("@&!*@*@(msg.hotPlug.mismatchBatchID)Hot-plug batch identifier "
                                     "does not match the active batch."));
     }
-    DropStagedConfigs();
     endRequest = request;
     ZoradRequest_OutliveRestart(request);
-    Devices_HotPlugCommitBatch(commit, ZoradHotPlugManagerEndBatchCB, request.state.get());
-    ZoradHotPlugManagerPlatformHint(Hint::End);
-    Zorad_EthernetClearBatchMarks();
+    EndBatch(commit);
 }
 
 void ZoradHotPlugManager_PowerOff() {
     if (!endRequest) {  // else the hot plug itself restarts the machine
+        ForgetExpiry();
         activeBatchId = 0;
         DropStagedConfigs();
     }

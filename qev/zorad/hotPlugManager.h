@@ -25,8 +25,10 @@ class CfgView;
 
 // False with a message when no batch is open.
 bool ZoradHotPlugManager_IsBatchActive(MsgList* messages);
-// Opens a batch and publishes its id. False with pending messages when it can't.
-bool ZoradHotPlugManager_Begin();
+// Opens a batch and publishes its id. False with pending messages when it can't. A batch that
+// hasn't been ended after `maxSeconds` is rolled back: its client may have gone, and others wait
+// for it. 0 or less: it has no limit.
+bool ZoradHotPlugManager_Begin(int32_t maxSeconds);
 // Carries the batch out or rolls it back, and answers the request when that is over. Another id
 // than that of the open batch is refused, and changes nothing.
 void ZoradHotPlugManager_End(const ZoradRequest& request, int64_t batchId, bool commit);

@@ -104,8 +104,8 @@ void Devices_HotRemove(const std::string& name, HotPlugDoneFn done, void* data) 
 
 TEST_F(HotPlugManager, KeepsTheBatchWhenItsIdIsWrong) {
     EXPECT_FALSE(ZoradHotPlugManager_IsBatchActive(nullptr));
-    EXPECT_TRUE(ZoradHotPlugManager_Begin());
-    EXPECT_FALSE(ZoradHotPlugManager_Begin());
+    EXPECT_TRUE(ZoradHotPlugManager_Begin(0));
+    EXPECT_FALSE(ZoradHotPlugManager_Begin(0));
     EXPECT_STREQ(MsgList_GetMsgID(Msg_TakeList()), "msg.hotPlug.batchInProgress");
     EXPECT_THAT(TakeEvents(), ElementsAre("hint begin"));
     ZoradHotPlugManager_End(MakeRequest(), 0, true);
@@ -126,8 +126,17 @@ TEST_F(HotPlugManager, KeepsTheBatchWhenItsIdIsWrong) {
     EXPECT_THAT(TakeEvents(), ElementsAre("done"));
     EXPECT_FALSE(ZoradHotPlugManager_IsBatchActive(nullptr));
 
-    EXPECT_TRUE(ZoradHotPlugManager_Begin());
+    EXPECT_TRUE(ZoradHotPlugManager_Begin(0));
     ZoradHotPlugManager_PowerOff();  // its client doesn't come back
+    EXPECT_FALSE(ZoradHotPlugManager_IsBatchActive(nullptr));
+}
+
+TEST_F(HotPlugManager, RollsBackABatchThatTakesTooLong) {
+    ASSERT_TRUE(ZoradHotPlugManager_Begin(1));
+    TakeEvents();
+    RunUntil([] { return !events.empty(); });
+    EXPECT_THAT(TakeEvents(), ElementsAre("roll back", "hint end", "marks"));
+    commitDone(commitData, HOTPLUG_DONE, {});
     EXPECT_FALSE(ZoradHotPlugManager_IsBatchActive(nullptr));
 }
 
@@ -136,7 +145,7 @@ TEST_F(HotPlugManager, AddsADeviceWithItsStagedParameters) {
     EXPECT_EQ(Zorad_GetDeviceParamDict("scsi0:1", false, &messages), nullptr);
     EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.zorad.noActiveBatch");
     EXPECT_EQ(Zorad_GetDeviceParamDict("scsi0:1", true, &messages), ConfigDB_GetCfgView());
-    ASSERT_TRUE(ZoradHotPlugManager_Begin());
+    ASSERT_TRUE(ZoradHotPlugManager_Begin(0));
     EXPECT_EQ(Zorad_GetHotAddParamDict("scsi0:1", true, nullptr), nullptr);
     Zorad_GetHotAddParamDict("scsi0:1", false, nullptr)->SetString("a.vuvu", "scsi0:1.fileName");
     Zorad_GetDeviceParamDict("scsi0:2", false, nullptr)->SetBool(true, "scsi0:2.present");

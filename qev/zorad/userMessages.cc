@@ -14,6 +14,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/standingQuestion.h"
 #include "qev/main/vui.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "qev/zorad/zoradInt.h"
@@ -163,6 +164,7 @@ bool ZoradMessageReply(int id, int answer, bool byClient, MsgList* messages) {
     if (byClient) {
         event->answered = true;
         VUIDialogReply(id, answer, VUIReplySource::Client);
+        StandingQuestion_Answer(id, answer);
     } else {
         event->revoked = true;
     }

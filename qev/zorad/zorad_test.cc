@@ -17,6 +17,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
+#include "qev/main/standingQuestion.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -478,4 +479,26 @@ TEST_F(Server, ShowsTheUsersMessages) {
     EXPECT_EQ(events.size(), 21U);
     Zorad_MessageDismiss(3, static_cast<int>(MsgHintAnswer::NotShown));
     EXPECT_TRUE(events.front().revoked);
+}
+
+TEST_F(Server, TakesAnAnswerForWhichNobodyWaits) {
+    std::unique_ptr<StandingQuestion> question;
+    std::vector<unsigned> answers;
+    const auto ask = [&] {
+        Msg_AppendFormatted("@&!*@*@(msg.question)Which?");
+        question = std::make_unique<StandingQuestion>(Msg_YesNoButtons, 0, Msg_TakeList(),
+                                                      [&](unsigned answer) {
+                                                          question.reset();
+                                                          answers.push_back(answer);
+                                                      });
+    };
+    const std::vector<BootstrapFields::MessageEvent>& events = ZoradBootstrap_GetFields()->messages;
+    ask();
+    EXPECT_TRUE(ZoradBootstrapMessageReply(nullptr, events.back().seq, 1));
+    EXPECT_THAT(answers, ElementsAre(1));
+    EXPECT_FALSE(events.back().revoked);
+    ask();
+    question.reset();
+    EXPECT_TRUE(events.back().revoked);
+    EXPECT_THAT(answers, ElementsAre(1));
 }

@@ -17,6 +17,7 @@
 #include "lib/file/file.h"
 #include "lib/file/fileReplacement.h"
 #include "lib/misc/containers/ioVector.h"
+#include "lib/snapshot/dependents.h"
 #include "lib/snapshot/snapshot.h"
 
 namespace {
@@ -51,36 +52,6 @@ bool OpenDisk(const std::string& path, uint32_t flags, std::unique_ptr<DiskLibHa
 
 // ---- Who else relies on the disk's size ------------------------------------------------------
 
-// The disk that it builds on; empty for none, and for what is no disk.
-std::string ParentOf(const std::string& path) {
-    if (!File_IsFile(path) || !DiskLib_CanOpenAsDisk(path)) {
-        return "";
-    }
-    DiskLibHandle* opened = nullptr;
-    DiskLibInfo info;
-    const DiskLibError error =
-        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, nullptr, &opened, &info);
-    const std::unique_ptr<DiskLibHandle> disk(opened);
-    std::string parent;
-    return !DiskLib_Failed(error) && !info.parentFileNameHint.empty() &&
-                   !DiskLib_Failed(
-                       DiskLib_ResolveParentPath(path, info.parentFileNameHint, &parent))
-               ? parent
-               : "";
-}
-
-// Over any number of disks in between, which may be gone from all lists.
-bool BuildsOn(const std::string& path, const std::string& base) {
-    constexpr int kLongestChain = 500;
-    std::string at = path;
-    for (int i = 0; i < kLongestChain && !(at = ParentOf(at)).empty(); i++) {
-        if (File_IsSameFile(at, base)) {
-            return true;
-        }
-    }
-    return false;
-}
-
 bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
     std::vector<std::string> states;
     std::vector<std::string> disks;
@@ -90,46 +61,17 @@ bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
                disks, [&](const std::string& other) { return File_IsSameFile(other, disk); });
 }
 
-// Those of the machine and of its snapshots, which may be anywhere.
-void AddDisksOf(const std::string& machine, std::vector<std::string>* files) {
-    std::vector<std::string> found;
-    SnapshotTree tree;
-    if (!Snapshot_GetBaseDisks({.configPath = machine}, &found).Failed()) {
-        files->insert(files->end(), found.begin(), found.end());
-    }
-    if (Snapshot_GetTree({.configPath = machine}, &tree).Failed()) {
-        return;
-    }
-    for (const SnapshotTree::Node& node : tree.nodes) {
-        if (!Snapshot_GetFilesForSnapshot({.configPath = machine}, node.uid, &found).Failed()) {
-            files->insert(files->end(), found.begin(), found.end());
-        }
-    }
-}
-
-// Snapshots put the machine's new disks beside the old ones or beside the machine's file.
-//
 // An empty disk needs no machine yet. Should others build on it after all, a new one of the old
 // size takes its place for them: all that nobody has written to have one content id.
 bool MaySizeChange(const std::string& path, bool isEmpty, const std::string& machine) {
-    std::vector<std::string> files;
-    std::vector<std::string> machines;
-    const auto addDirectoryOf = [&](const std::string& file) {
-        const std::string directory = File_FullPath(DiskLibPathDirectory(file)).value_or("");
-        for (const std::string& name :
-             File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
-            (name.ends_with(".qev") ? machines : files).push_back(File_PathJoin(directory, name));
-        }
-    };
-    addDirectoryOf(path);
-    addDirectoryOf(File_FullPath(path).value_or(path));  // where a link leads
+    std::vector<std::string> known;
     if (!machine.empty()) {
         if (!File_IsFile(machine)) {
             return Succeeded(DISKLIB_FILENOTFOUND, machine);
         }
-        machines.push_back(machine);
-        addDirectoryOf(machine);
+        known.push_back(machine);
     }
+    const std::vector<std::string> machines = Snapshot_FindMachinesOf(path, known);
     if (machines.empty() && !isEmpty) {
         fprintf(stderr,
                 "makeDisk: no machine's file is beside %s. Name that of the disk's machine behind "
@@ -146,20 +88,15 @@ bool MaySizeChange(const std::string& path, bool isEmpty, const std::string& mac
                     other.c_str());
             return false;
         }
-        AddDisksOf(other, &files);
     }
-    std::ranges::sort(files);
-    files.erase(std::ranges::unique(files).begin(), files.end());
-    for (const std::string& other : files) {
-        if (BuildsOn(other, path)) {
-            fprintf(stderr,
-                    "makeDisk: %s builds on %s, as after a snapshot, and would become useless: "
-                    "delete the machine's snapshots and consolidate its disks first\n",
-                    other.c_str(), path.c_str());
-            return false;
-        }
+    const std::string dependent = Snapshot_FindDependentOf(path, machines, SnapshotDependents::All);
+    if (!dependent.empty()) {
+        fprintf(stderr,
+                "makeDisk: %s builds on %s, as after a snapshot, and would become useless: "
+                "delete the machine's snapshots and consolidate its disks first\n",
+                dependent.c_str(), path.c_str());
     }
-    return true;
+    return dependent.empty();
 }
 
 // ---- Copying ---------------------------------------------------------------------------------

@@ -33,6 +33,7 @@
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/panic/panicSupport.h"
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
@@ -511,6 +512,10 @@ bool DumpAll(std::string* path, bool panic) {
 bool CoreDump(std::string* path, bool panic) {
     // The files have fixed names, and another thread may fail meanwhile.
     static std::atomic<bool> writing = false;
+    if (!Panic_MayDumpCore()) {
+        Log("CoreDump: none of an encrypted virtual machine.\n");
+        return false;
+    }
     if (writing.exchange(true)) {
         Log("CoreDump: one is being written.\n");
         return false;

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "lib/config/configDB.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -34,6 +35,7 @@
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/mem.h"
 #include "qev/main/memory/ovhdMem.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/telemetryQEV.h"
 #include "qev/main/vm.h"
@@ -109,6 +111,9 @@ void CloseFiles() {
 bool OpenFiles(std::string* error) {
     const auto open = [](const char* name, const char* key) {
         const auto path = ConfigDB_GetPathName(name, "%s", key);
+        if (path && ConfigDB_NotSet("%s", key)) {
+            File_UnlinkIfSymbolicLink(*path);
+        }
         return File(path ? fopen(path->c_str(), "ae") : nullptr);
     };
     CloseFiles();
@@ -144,6 +149,12 @@ std::mutex requestsLock;
 std::map<uint64_t, Request> requests;  // that the monitor hasn't answered
 uint64_t nextRequest = 1;
 std::atomic<uint64_t> loadedScript = 0;  // the request that loaded it
+std::string loadedText;                  // empty while none is loaded; guarded by requestsLock
+
+void SetLoadedText(std::string text) {
+    const std::lock_guard lock(requestsLock);
+    loadedText = std::move(text);
+}
 
 // An unload may be of one script alone.
 void Post(Request request, uint64_t script = 0) {
@@ -169,6 +180,7 @@ void EndScript() {
     VpStopScript();
     VpDrain_Finish();
     VpUnloadScript();
+    SetLoadedText("");
 }
 
 // Whichever call of the monitor comes first answers the request; the others find none.
@@ -195,6 +207,7 @@ void Complete(uint64_t number, bool ok, const std::string& error) {
 
 bool Load(uint64_t number) {
     std::string script;
+    bool measure;
     {
         const std::lock_guard lock(requestsLock);
         const auto request = requests.find(number);
@@ -202,10 +215,12 @@ bool Load(uint64_t number) {
             return false;
         }
         script = request->second.script;
+        measure = request->second.measure;
     }
     std::string error;
     if (OpenFiles(&error) && VpLoadScript(script, &error)) {
         loadedScript = number;
+        SetLoadedText(measure ? "" : script);
         return true;
     }
     Log("VProbes: Load error: %s\n", error.c_str());
@@ -247,6 +262,7 @@ void ServeMonitor(UserCallBlock* block) {
             return;
         case VPROBE_CALL_UNLOAD:
             VpUnloadScript();
+            SetLoadedText("");
             CloseFiles();
             return Complete(call->request, true, "");
         case VPROBE_CALL_START:
@@ -350,6 +366,16 @@ void VpModuleLoad(Device*, const ZoradRequest& request, const std::optional<std:
           .done = [request](bool ok, const std::string& error) {
               ReplyToLoadLater(request, ok ? "" : error);
           }});
+}
+
+// A machine that restarts within the process, as for a hot add, goes on with its script.
+void LoadAgain(void* data) {
+    const std::unique_ptr<std::string> script(static_cast<std::string*>(data));
+    if (memory == nullptr) {
+        return;  // the machine has gone
+    }
+    Log("VProbes: Loading the script again. Its variables begin anew.\n");
+    Post({.type = VPROBE_MSG_LOAD, .script = std::move(*script), .done = {}});
 }
 
 void Reset(Device*, const ZoradRequest& request) {
@@ -508,8 +534,14 @@ bool Start() {
     return true;
 }
 
+std::string scriptAfterRestart;
+
 void PowerOff(Device* device) {
     if (memory != nullptr) {
+        if (PowerCycle_IsRestarting()) {
+            const std::lock_guard lock(requestsLock);
+            scriptAfterRestart = loadedText;
+        }
         EndScript();
         VpInstanceStop();
         VpDrain_Destroy();
@@ -552,9 +584,14 @@ bool PowerOn() {
                                           fields->enabled ? "enabled" : "disabled",
                                           failed ? " - failed to power-on" : "");
     VProbe_Put(device);
+    std::string script = std::exchange(scriptAfterRestart, {});
     if (fields->enabled) {
         RefreshGlobalVariables(device);
         RefreshProbes(device);
+        if (!script.empty()) {
+            VERIFY(Poll_Callback(PollMaskMain, 0, LoadAgain, new std::string(std::move(script)),
+                                 PollRTime, 0, nullptr) == PollSuccess);
+        }
     }
     return true;
 }

@@ -29,6 +29,8 @@ constexpr size_t kMostSets = 1 << 16;
 // go.
 constexpr size_t kParts = 8;
 constexpr size_t kPartRecords = (4 << 20) / sizeof(Instruction);
+// So many take some megabytes with their code, and an idle system needs no more.
+constexpr size_t kFewBlocks = 25'000;
 constexpr unsigned kChunks = kBlockBytes / sizeof(Vector128);
 constexpr uint64_t kRunsBeforeCompiling = 16;
 
@@ -164,6 +166,18 @@ void Blocks::DropAll() {
     }
 }
 
+void Blocks::GiveBack(CPU& cpu) {
+    if (numBuilt_ < kFewBlocks && runsBeforeCompiling_ != 0) {
+        return;
+    }
+    numBuilt_ = 0;
+    cpu.supervisorTLB->GiveBack();  // and what is known of jumps to compiled code
+    cpu.userTLB->GiveBack();
+    compiler_.reset();
+    ZeroedMemory_Clear(storage_.get(), sizeof *storage_);
+    used_ = 0;
+}
+
 // Blocks don't cross the end of a part.
 void Blocks::MakeRoom(size_t numRecords) {
     if (used_ % kPartRecords + numRecords >= kPartRecords) {
@@ -182,6 +196,7 @@ Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     constexpr size_t kHeaderRecords = sizeof(Block) / sizeof(Instruction);
     constexpr size_t kMaxRecords = kBlockBytes + 2;  // with LookAtBreakpoint and EndBlock
     MakeRoom(kHeaderRecords + kMaxRecords);
+    numBuilt_++;
     Block* const block = new (storage_->records[used_]) Block;
     const uint8_t* const window = WindowOf(host);
     for (unsigned i = 0; i < kChunks; i++) {

@@ -31,6 +31,8 @@ class Blocks {
     static void Step(CPU& cpu);
     // Forgets all blocks: they end elsewhere now (debugging.h).
     void DropAll();
+    // Leaves the host the memory of all blocks, unless there are few.
+    void GiveBack(CPU& cpu);
 
   private:
     struct Block;
@@ -48,7 +50,8 @@ class Blocks {
     uint64_t runsBeforeCompiling_;
     std::unique_ptr<Compiler> compiler_;  // null until a block has run often
     const Zeroed<Storage> storage_;
-    size_t used_ = 0;  // records
+    size_t used_ = 0;      // records
+    size_t numBuilt_ = 0;  // blocks, since the memory was given back
 };
 
 }  // namespace soft

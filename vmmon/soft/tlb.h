@@ -65,14 +65,18 @@ class DataTranslations {
     void DropLocal() {
         Drop(&lists_[0]);
         if (numTouched_ > kMostTouched) {
-            DropAll();
-            for (Column* const column : {&tags_[0], &tags_[1], &distances_}) {
-                ZeroedMemory_Clear(column->values, sizeof column->values);
-            }
-            Forget(0);
-            touched_.reset();
-            numTouched_ = 0;
+            GiveBack();
         }
+    }
+    // Drops all, and leaves the host its memory.
+    void GiveBack() {
+        DropAll();
+        for (Column* const column : {&tags_[0], &tags_[1], &distances_}) {
+            ZeroedMemory_Clear(column->values, sizeof column->values);
+        }
+        Forget(0);
+        touched_.reset();
+        numTouched_ = 0;
     }
     void DropAll() {
         for (List& list : lists_) {
@@ -340,6 +344,12 @@ class TLB {
         code_.DropAll();
         large_.reset();
         fetched_.reset();
+    }
+
+    // The same, and leaves the host most of its memory.
+    void GiveBack() {
+        DropAll();
+        data_.GiveBack();
     }
 
     // Before code of that kind runs (compiler.h): the jumps belong to one kind.

@@ -19,6 +19,9 @@ namespace soft {
 namespace {
 
 constexpr int32_t kBlocksBetweenClocks = 2000;
+// A processor that has slept for nearly all of this time gives its memory back.
+constexpr uint64_t kRestNs = 60'000'000'000;
+constexpr uint64_t kMostBusyNs = kRestNs / 20;
 
 }  // namespace
 
@@ -136,10 +139,27 @@ void VCPU::LookAtClocks() {
     }
 }
 
+// Until the processor has to look at something. What it has compiled can take a hundred megabytes,
+// and is soon made again.
+void VCPU::SleepAndGiveBack() {
+    const uint64_t before = Hostinfo_MonotonicTimeNS();
+    attention_.Sleep(std::min(apic_.DeadlineNs(), restStartNs_ + kRestNs));
+    const uint64_t now = Hostinfo_MonotonicTimeNS();
+    sleptNs_ += now - before;
+    const bool isTried = !machine_.codeWatch.Waits();
+    if (now - restStartNs_ >= kRestNs || isTried) {
+        if (now - restStartNs_ - sleptNs_ <= kMostBusyNs || isTried) {
+            blocks_.GiveBack(cpu_);
+        }
+        restStartNs_ = now;
+        sleptNs_ = 0;
+    }
+}
+
 void VCPU::Sleep(Executing* executing) {
     executing->unlock();
     watching_.Leave();
-    attention_.Sleep(apic_.DeadlineNs());
+    SleepAndGiveBack();
     watching_.Enter();  // whose loop calls Attend next
     executing->lock();
     LookAtClocks();

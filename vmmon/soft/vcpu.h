@@ -49,6 +49,7 @@ class VCPU {
     std::optional<Event> TakeEvent();
     void LookAtClocks();
     void Sleep(Executing* executing);
+    void SleepAndGiveBack();
 
     // ---- records.cc ----
     kvm_regs GetRegisters() const;
@@ -78,7 +79,9 @@ class VCPU {
     TLB userTLB_;
     CodeWatch::Member watching_;
     Blocks blocks_;
-    uint32_t mpState_;  // but for KVM_MP_STATE_HALTED, which the processor tells
+    uint32_t mpState_;          // but for KVM_MP_STATE_HALTED, which the processor tells
+    uint64_t restStartNs_ = 0;  // of the time over which sleep is added up
+    uint64_t sleptNs_ = 0;
     bool hasRun_ = false;
     uint8_t pendingNMIs_ = 0;
     std::optional<Event> injected_;  // by a request; it comes before all else

@@ -224,8 +224,10 @@ std::string SmallGuest::Tell(int vcpu) {
     const std::jthread watchdog([&](std::stop_token done) {
         std::mutex lock;
         std::unique_lock guard(lock);
-        if (!std::condition_variable_any().wait_for(guard, done, kLimit,
-                                                    [&] { return done.stop_requested(); })) {
+        // What this returns doesn't tell a stop in its last moment from the end of the time.
+        std::condition_variable_any().wait_for(guard, done, kLimit,
+                                               [&] { return done.stop_requested(); });
+        if (!done.stop_requested()) {
             Engine().Kick(vcpu);
         }
     });

@@ -148,9 +148,8 @@ void SVGAGFB_Alloc() {
     svgaUser.frameBufferBytes = svga.Get(SVGA_REG_VRAM_SIZE);
     Log("SVGA-GFB: Allocated gfbSize=%d\n", svgaUser.frameBufferBytes);
     if (svgaUser.frameBufferBytes != 0) {
-        svgaUser.frameBuffer =
-            static_cast<uint8_t*>(Mem_Map(OvhdUser_SVGAFB, svgaUser.frameBufferBytes, nullptr,
-                                          MEM_SHARED | MEM_KEEP | MEM_DENSE));
+        svgaUser.frameBuffer = static_cast<uint8_t*>(
+            Mem_Map(OvhdUser_SVGAFB, svgaUser.frameBufferBytes, nullptr, MEM_SHARED | MEM_KEEP));
         VERIFY_ALLOCATED(svgaUser.frameBuffer);
     }
     svgaUser.configuredVRAMSize = svgaUser.maxPrimaryBytes;

@@ -382,7 +382,7 @@ bool HasRoom(const std::string& path, uint64_t bytes) {
 }
 
 void RemoveTemporary(const std::string& path) {
-    const int error = File_Delete(path, FileLinks::NoFollow);
+    const int error = File_Delete(path);
     if (error != 0 && error != ENOENT) {
         Log("DISKLIB-SPARSE: Failed to unlink '%s': %s\n", path.c_str(), Err_ErrnoToString(error));
     }

@@ -27,8 +27,6 @@
 
 namespace {
 
-constexpr unsigned kEstablished = 1;  // the kernel's number of this state
-
 // One end of a connection. IPv4 addresses have their form in IPv6, ::ffff:a.b.c.d: a socket of
 // either family can be at the other end.
 struct End {
@@ -67,9 +65,13 @@ std::optional<End> GetEnd(int fd, int (*getName)(int, sockaddr*, socklen_t*)) {
     return getName(fd, any, &length) == 0 ? EndOf(*any) : std::nullopt;
 }
 
+bool IsLoopback(const End& end) {
+    return IN6_IS_ADDR_LOOPBACK(&end.address) ||
+           (IN6_IS_ADDR_V4MAPPED(&end.address) && end.address.s6_addr[12] == IN_LOOPBACKNET);
+}
+
 bool IsOfThisHost(const End& end) {
-    if (IN6_IS_ADDR_LOOPBACK(&end.address) ||
-        (IN6_IS_ADDR_V4MAPPED(&end.address) && end.address.s6_addr[12] == IN_LOOPBACKNET)) {
+    if (IsLoopback(end)) {
         return true;
     }
     ifaddrs* all = nullptr;
@@ -91,7 +93,7 @@ bool IsOfThisHost(const End& end) {
 
 struct Socket {
     uid_t user;
-    bool isConnected;  // and open. The kernel says root for one that its process has closed
+    bool isOpen;  // and perhaps done with sending. The kernel says root for one that is closed
 };
 
 // A socket by which the kernel answers, and who this process's user is in its answers.
@@ -171,8 +173,7 @@ std::optional<Socket> AskFor(const Inquiry& inquiry, const End& from, const End&
         if (found.id.idiag_dport != id.idiag_dport) {
             break;  // one that listens on that port, and is connected to nobody
         }
-        return Socket{.user = found.idiag_uid,
-                      .isConnected = found.idiag_state == kEstablished && found.idiag_inode != 0};
+        return Socket{.user = found.idiag_uid, .isOpen = found.idiag_inode != 0};
     }
     return std::nullopt;
 }
@@ -230,15 +231,14 @@ std::optional<Socket> Search(const End& from, const End& to) {
             char remote[33];
             unsigned localPort = 0;
             unsigned remotePort = 0;
-            unsigned state = 0;
             uid_t user = 0;
             unsigned long inode = 0;
             if (sscanf(row.c_str(),
-                       "%*d: %32[0-9A-F]:%x %32[0-9A-F]:%x %x %*x:%*x %*x:%*x %*x %u %*d %lu",
-                       local, &localPort, remote, &remotePort, &state, &user, &inode) == 7 &&
+                       "%*d: %32[0-9A-F]:%x %32[0-9A-F]:%x %*x %*x:%*x %*x:%*x %*x %u %*d %lu",
+                       local, &localPort, remote, &remotePort, &user, &inode) == 6 &&
                 localPort == from.port && remotePort == to.port &&
                 ParseEnd(local, localPort) == from && ParseEnd(remote, remotePort) == to) {
-                return Socket{.user = user, .isConnected = state == kEstablished && inode != 0};
+                return Socket{.user = user, .isOpen = inode != 0};
             }
         }
     }
@@ -246,6 +246,11 @@ std::optional<Socket> Search(const End& from, const End& to) {
 }
 
 }  // namespace
+
+bool TcpPeer_IsLoopback(const sockaddr& address) {
+    const std::optional<End> end = EndOf(address);
+    return end && IsLoopback(*end);
+}
 
 TcpPeer TcpPeer_Find(int socketFd) {
     constexpr int kSearches = 3;  // a row can be missed while others come and go
@@ -259,7 +264,7 @@ TcpPeer TcpPeer_Find(int socketFd) {
     std::optional<Socket> client = Ask(inquiry, *there, *here);
     // A process of this host may connect from any of its addresses, and to any.
     if (!client && !IsOfThisHost(*there)) {
-        return TcpPeer::Remote;
+        return IsLoopback(*here) ? TcpPeer::Stranger : TcpPeer::Remote;
     }
     const bool canAsk = client || Ask(inquiry, *here, *there);
     // While the connection lasts, nobody else can have its two ends.
@@ -272,8 +277,7 @@ TcpPeer TcpPeer_Find(int socketFd) {
             client = Search(*there, *here);
         }
     }
-    const bool isOwn = client && client->isConnected &&
-                       (client->user == self || client->user == 0) &&
+    const bool isOwn = client && client->isOpen && (client->user == self || client->user == 0) &&
                        !Id_IsUnknownOwner(client->user);
-    return isOwn ? TcpPeer::Own : TcpPeer::Stranger;
+    return !isOwn ? TcpPeer::Stranger : IsLoopback(*here) ? TcpPeer::Own : TcpPeer::Remote;
 }

@@ -3,13 +3,24 @@
 // A port of the loopback interface is open to every user of the host, and so is any other port by
 // way of the host's own addresses. The kernel tells whose process has connected, so that a service
 // without a password can be its user's alone.
+//
+// Only a connection to a loopback address can be the user's own. To the host's other addresses, his
+// processes also connect on behalf of others: the router of a NAT network does so for its guests.
+// On the other hand, a host may be set up to forward its loopback addresses for its neighbours
+// (route_localnet).
 #pragma once
 
+#include <sys/socket.h>
+
 enum class TcpPeer {
-    Remote,    // the connection has come over a network
-    Own,       // a process on this host, of the user who runs this one, or of root
-    Stranger,  // a process on this host, of another user or of one who can't be told
+    Remote,    // it has come over a network, or might have
+    Own,       // at a loopback address, a process of the user who runs this one, or of root
+    Stranger,  // a process on this host, of another user or of one who can't be told; or at a
+               // loopback address anybody else
 };
+
+// Whether the address of a family of IP is one of the loopback interface's.
+bool TcpPeer_IsLoopback(const sockaddr& address);
 
 // Of an accepted connection. Take it before anything that the peer has sent is acted on. Any
 // thread; however many sockets the host has, it doesn't wait.

@@ -121,7 +121,8 @@ in_addr_t FindOuterAddress() {
     return outer;
 }
 
-TEST(TcpPeer, KnowsThisHostByItsOuterAddress) {
+// There the router of a NAT network connects for its guests.
+TEST(TcpPeer, TakesNobodyForItsUserAtAnOuterAddress) {
     if (OpenInquiries().Get() < 0) {
         GTEST_SKIP() << kNoNetlink;
     }
@@ -130,7 +131,8 @@ TEST(TcpPeer, KnowsThisHostByItsOuterAddress) {
         GTEST_SKIP() << "this host has no network";
     }
     Connection connection = Connect(AF_INET, AF_INET, outer, outer);
-    EXPECT_EQ(Find(connection), TcpPeer::Own);
+    EXPECT_EQ(Find(connection), TcpPeer::Remote);
+    EXPECT_EQ(Find(Connect(AF_INET, AF_INET, kThisHost, outer)), TcpPeer::Remote);
     if (GiveAway(connection)) {
         EXPECT_EQ(Find(connection), TcpPeer::Stranger);
     }
@@ -142,6 +144,8 @@ TEST(TcpPeer, KnowsThisHostByItsOuterAddress) {
 TEST(TcpPeer, DoesNotTrustWhoHasGone) {
     Connection connection = Connect(AF_INET, AF_INET);
     ASSERT_EQ(write(connection.client.Get(), "x", 1), 1);
+    ASSERT_EQ(shutdown(connection.client.Get(), SHUT_WR), 0);
+    EXPECT_EQ(Find(connection), TcpPeer::Own);  // who has only said all, and waits for an answer
     connection.client.Reset();
     EXPECT_EQ(Find(connection), TcpPeer::Stranger);
     EXPECT_EQ(TcpPeer_Find(-1), TcpPeer::Stranger);

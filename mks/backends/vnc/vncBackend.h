@@ -21,7 +21,7 @@ struct AsyncSocket;
 struct VNCBackend;
 
 inline constexpr unsigned VNC_MAX_SESSIONS = 40;
-inline constexpr unsigned VNC_MAX_HANDSHAKES = 250;  // beside them: these cost little
+inline constexpr unsigned VNC_MAX_HANDSHAKES = 600;  // beside them: these cost little
 inline constexpr unsigned VNC_MAX_BACKENDS = VNC_MAX_SESSIONS + VNC_MAX_HANDSHAKES;
 
 void VNCBackend_Init();

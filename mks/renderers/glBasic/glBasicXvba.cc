@@ -12,7 +12,7 @@ namespace {
 // The last picture of each image, until its decoder takes it back.
 std::map<std::pair<const VideoCacheSurface*, uint32_t>, XVBAPicture> pictures;
 
-constexpr XVBARenderer kRenderer = {
+constexpr XVBARenderer kBasicTextures = {
     .OnDecoded =
         [](const VideoCacheKey& key, const XVBAPicture& picture) {
             pictures.insert_or_assign({key.surface, key.slice}, picture);
@@ -36,6 +36,6 @@ bool CopyPicture(const VideoCacheKey& key, const VideoPicture*, const VideoPictu
 }  // namespace
 
 const BasicVideoBackend glBasicVideoXvBA = {
-    .host = XVBA_MakeBackend<kRenderer>("BXVBA"),
+    .host = XVBA_MakeBackend<kBasicTextures>("BXVBA"),
     .CopyPicture = CopyPicture,
 };

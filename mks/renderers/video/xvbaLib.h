@@ -203,6 +203,9 @@ std::unique_ptr<VideoDecoder> XVBA_CreateDecoder(const VideoDecoderConfig& confi
 // The back-end of such a renderer:
 //
 //     const BasicVideoBackend basicVideo = {.host = XVBA_MakeBackend<kRenderer>("BXVBA"), ...};
+//
+// Each renderer needs a name of its own, also where it is private to its file: GCC 14 takes the
+// lambdas below for the same if their renderers have the same name.
 template <const XVBARenderer& kRenderer>
 constexpr VideoBackend XVBA_MakeBackend(const char* name) {
     return {

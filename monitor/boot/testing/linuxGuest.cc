@@ -24,8 +24,9 @@ constexpr char kExpectedWarnings[] =
     // Clocks on a busy host.
     "APIC calibration|tsc: |TSC |clocksource|hrtimer|sched: RT throttling|"
     "Unstable clock detected|the local clock|trace_clock=local|\\] on the kernel command line$|"
-    // Disks announce no cache; and the rest of the line that counts the processors.
-    "Assuming drive cache: write through|random: |is wiping|\\] +#[0-9]+$";
+    // Disks announce no cache; and the rests of lines that another line has cut, of which one
+    // counts the processors.
+    "Assuming drive cache: write through|random: |is wiping|\\] +#[0-9]+$|\\] done\\.$";
 
 std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }
 std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGuest::kDisk; }

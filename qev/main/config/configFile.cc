@@ -15,6 +15,7 @@
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
+#include "lib/panic/panicSupport.h"
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
@@ -62,6 +63,9 @@ bool ReadConfig(Dictionary* dict, const std::string& path) {
         Log("ConfigDB: Failed to load %s\n", path.c_str());
         Msg_AppendMsgList(messages);
         return false;
+    }
+    if (Dictionary_IsEncrypted(dict)) {
+        Panic_ForbidCoreDumps();
     }
     if (Dictionary_NotSet(dict, "config.version")) {
         Msg_AppendFormatted(

@@ -6,6 +6,7 @@
 #include "lib/file/testing/failingCalls.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/objlib/objLib.h"
+#include "lib/panic/panicSupport.h"
 #include "lib/snapshot/vmEncryptor.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
@@ -79,6 +80,7 @@ TEST_F(ConfigKeys, OpensAnEncryptedMachine) {
     passphrase = "open";
     ASSERT_TRUE(ConfigDB_Load(path_));
     EXPECT_TRUE(ConfigDB_IsEncrypted());
+    EXPECT_FALSE(Panic_MayDumpCore());
     EXPECT_TRUE(ConfigDB_IsDictionaryEncrypted());
     EXPECT_EQ(ConfigDB_GetKeySafeCopy()->entries.size(), 1u);
     EXPECT_EQ(ConfigDB_GetAllKeysRing()->entries.size(), 1u);

@@ -1,17 +1,12 @@
 #include "qev/main/host/host.h"
 
 #include <sys/mman.h>
-#include <sys/statfs.h>
 #include <sys/utsname.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <ctime>
 #include <tuple>
-#include <utility>
 
-#include "lib/config/configDB.h"
-#include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/url.h"
 #include "lib/misc/err.h"
@@ -20,22 +15,16 @@
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
-#include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
+#include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/host/vmmonUser.h"
-#include "qev/main/memory/mem.h"
-#include "qev/main/qev.h"
-#include "qev/main/vm.h"
 
 namespace {
 
 constexpr const char* kUserDirectory = "~/.zorvan";
-constexpr int64_t kFreeSpaceCheckUs = 10'000'000;
-constexpr int64_t kFirstRepeatUs = 1'000'000;  // from a question to the next look
-constexpr int64_t kLongestRepeatUs = 30'000'000;
 
 using KernelVersion = std::tuple<int, int, int>;
 constexpr KernelVersion kOldestKernel = {2, 6, 32};
@@ -87,63 +76,6 @@ bool CheckKernel() {
     return false;
 }
 
-void HoldGuest(HostRecord* host, bool hold) {
-    if (std::exchange(host->holdsGuest, hold) != hold) {
-        QEV_StopVCPUs(hold, "Host_CheckFreeSpace");
-    }
-}
-
-void Host_CheckFreeSpace(void* data);
-
-void CheckAgain(VM* vm, int64_t delayUs) {
-    static_cast<void>(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff,
-                                    Host_CheckFreeSpace, vm, PollRTime, delayUs, nullptr));
-}
-
-// Whoever writes to memory without a page on a full disk is killed: the user is asked to make room
-// before that, and until there is some the guest is paused. The main thread isn't: clients and
-// signals can still end the machine, or suspend it. Without a user the question answers itself, and
-// comes more and more seldom, since the log needs room as well.
-void Host_CheckFreeSpace(void* data) {
-    constexpr uint64_t kLeastBytes = 8192;
-    auto* const vm = static_cast<VM*>(data);
-    HostRecord* const host = vm->host;
-    struct statfs status;
-    const bool known = fstatfs(host->backingFd, &status) == 0;
-    if (known && uint64_t{status.f_bavail} * static_cast<uint64_t>(status.f_bsize) >= kLeastBytes) {
-        HoldGuest(host, false);
-        host->repeatUs = kFirstRepeatUs;
-        CheckAgain(vm, kFreeSpaceCheckUs);
-        return;
-    }
-    HoldGuest(host, true);
-    const std::string directory = File_GetSafeTmpDir(true).value_or("");
-    const std::string retry = Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[0]);
-    const std::string abort = Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[1]);
-    const unsigned answer =
-        known ? MsgQuestion(Msg_RetryAbortButtons, 0,
-                            "@&!*@*@(msg.hostPosix.tempfull)Temporary files for this virtual "
-                            "machine are stored in directory \"%s\", which is on an almost "
-                            "full filesystem. Please free some disk space and then retry.\n"
-                            "Select %s to continue or %s to terminate the session.\n",
-                            directory.c_str(), retry.c_str(), abort.c_str())
-              : MsgQuestion(Msg_RetryAbortButtons, 0,
-                            "@&!*@*@(msg.hostPosix.tempstatfail)Unable to get information "
-                            "about this virtual machine's temporary directory. If directory "
-                            "\"%s\" resides on a remote filesystem, please check to make sure "
-                            "that the network connection to that filesystem is operational.\n"
-                            "Would you like to continue?\nSelect %s to continue, %s to "
-                            "terminate the session.\n",
-                            directory.c_str(), retry.c_str(), abort.c_str());
-    if (answer != 0) {  // also when a client has asked for the power-off
-        Log("%s: The file system is full. Powering off.\n", __func__);
-        QEVRequestPowerOff();
-        return;
-    }
-    CheckAgain(vm, host->repeatUs);
-    host->repeatUs = std::min(2 * host->repeatUs, kLongestRepeatUs);
-}
-
 bool CheckHost() {
     if (Hostinfo_NumProcessors() <= 0) {
         Msg_AppendFormatted(
@@ -164,12 +96,7 @@ bool Host_PowerOn() {
     Log("Host: Disabling thread priority boosting to work around Linux SMP bug.\n");
     VThread_SetSchedPriorityRange(0, 19);
 
-    VERIFY(MemGetBackingFd() >= 0);
-    theCurrentVM->host = new HostRecord(MemGetBackingFd());
-    Device_Register(theCurrentVM->host);
-    if (ConfigDB_GetBool(true, "host.freeSpaceCheck")) {
-        CheckAgain(theCurrentVM, kFreeSpaceCheckUs);
-    }
+    Device_Register(new Device("Host", &Device_DefaultOps));
     return true;
 }
 
@@ -221,9 +148,6 @@ MsgHintAnswer ShowTimerHint(int error) {
 }
 
 }  // namespace
-
-HostRecord::HostRecord(int fd)
-    : Device("Host", &Device_DefaultOps), backingFd(fd), repeatUs(kFirstRepeatUs) {}
 
 int Host_SetClockRate(unsigned rate) {
     static bool hintShown = false;

@@ -8,17 +8,6 @@
 #include <cstdint>
 #include <string>
 
-#include "qev/main/device/device.h"
-
-struct HostRecord : Device {
-    explicit HostRecord(int fd);
-
-    const int backingFd;  // the file behind the process's shared memory; borrowed
-    // While that file's volume is full:
-    bool holdsGuest = false;
-    int64_t repeatUs;  // until it is looked at again
-};
-
 // The frequency of the time-stamp counter. Computed once; 0, with a message to the user, when there
 // is no estimate.
 uint32_t Host_GetTSCkHz();

@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 #include <sched.h>
 #include <sys/mman.h>
-#include <sys/statfs.h>
 
 #include <cerrno>
 #include <fstream>
@@ -20,6 +19,7 @@
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/testing/modules.h"
@@ -39,11 +39,6 @@ unsigned answer;
 int kernel[3];
 bool directoryFails;
 int clockRateError;
-
-PollCallbackFn spaceCheck;
-int powerOffs;
-std::vector<int64_t> checkDelaysS;
-std::vector<uint64_t> freeBlocks;  // what the disk says, the last first; none: it fails
 
 cpu_set_t affinity;
 int maxNode;  // -1: no nodes
@@ -82,28 +77,10 @@ const HostNumaOps* Host_LoadLibnuma() { return maxNode < 0 ? nullptr : &kNuma; }
 int Hostinfo_OSVersion(unsigned index) { return kernel[index]; }
 int Hostinfo_NumProcessors() { return 4; }
 bool PTSC_Init(uint64_t) { return true; }
-bool QEVRequestPowerOff() { return ++powerOffs != 0; }
 bool Util_EnsureDirectory(const std::string&, mode_t) { return !directoryFails; }
 int VMMon_SetHostClockRate(unsigned) {
     errno = clockRateError;
     return -1;
-}
-PollStatus Poll_Callback(PollClassMask classes, uint32_t, PollCallbackFn fn, void*,
-                         PollCallbackType, int64_t delayUs, MXUserRecLock*) {
-    EXPECT_TRUE((classes & PollMaskPaused) != 0);
-    spaceCheck = fn;
-    checkDelaysS.push_back(delayUs / 1'000'000);
-    return PollSuccess;
-}
-extern "C" int fstatfs(int, struct statfs* status) noexcept {
-    if (freeBlocks.empty()) {
-        errno = EIO;
-        return -1;
-    }
-    status->f_bsize = 4096;
-    status->f_bavail = freeBlocks.back();
-    freeBlocks.pop_back();
-    return 0;
 }
 extern "C" int sched_getaffinity(pid_t, size_t, cpu_set_t* set) noexcept {
     *set = affinity;
@@ -186,36 +163,11 @@ TEST_F(Host, RefusesOldKernels) {
         messages.clear();
         VM vm;
         theCurrentVM = &vm;
-        ASSERT_TRUE(PowerOnModule("Mem"));
         EXPECT_EQ(PowerOnModule("Host"), row.accepted);
-        EXPECT_EQ(vm.host != nullptr, row.accepted);
         EXPECT_EQ(messages.size(), row.accepted ? 0u : 2u);
         DevicesPowerOffAll();
         theCurrentVM = nullptr;
     }
-}
-
-// Each time once: the main thread has more to do. The guest is paused until there is room.
-TEST_F(Host, AsksForRoomOnAFullDisk) {
-    VM vm;
-    theCurrentVM = &vm;
-    ASSERT_TRUE(PowerOnModule("Mem"));
-    checkDelaysS.clear();
-    ASSERT_TRUE(PowerOnModule("Host"));
-    freeBlocks = {2, 1, 0, 2};
-    for (const int stopCount : {0, 1, 1, 0, 1}) {
-        spaceCheck(&vm);
-        EXPECT_EQ(vm.stopCount, stopCount);
-    }
-    EXPECT_THAT(messages, ElementsAre("msg.hostPosix.tempfull", "msg.hostPosix.tempfull",
-                                      "msg.hostPosix.tempstatfail"));
-    EXPECT_THAT(checkDelaysS, ElementsAre(10, 10, 1, 2, 10, 1));
-    answer = 1;
-    spaceCheck(&vm);
-    EXPECT_EQ(powerOffs, 1);
-    EXPECT_EQ(checkDelaysS.size(), 6u);
-    DevicesPowerOffAll();
-    theCurrentVM = nullptr;
 }
 
 TEST_F(Host, RunsOnTheProcessorsOfTheConfiguration) {

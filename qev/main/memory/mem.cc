@@ -1,20 +1,23 @@
 #include "qev/main/memory/mem.h"
 
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
+#include <fstream>
 #include <list>
+#include <utility>
+#include <vector>
 
-#include "lib/file/file.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/page.h"
 #include "lib/misc/pageIn.h"
-#include "lib/misc/posix.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/sig/sig.h"
@@ -34,11 +37,12 @@ struct MemRegion {
     void* address;
     size_t size;  // whole pages
     uint32_t flags;
+    int64_t offset = -1;  // in the backing file, if it is there
 };
 
 // Between power-on and power-off. Main thread.
 Descriptor backingFile;
-int64_t backingSize = 0;  // the sum of what was mapped: nothing is given back in the middle
+int64_t backingSize = 0;  // the sum of what was mapped
 
 std::list<MemRegion> regions;  // guarded by the lock below
 MXUserExclLock* ListLock() {
@@ -78,7 +82,13 @@ bool LockRegion(const MemRegion& region) {
     return true;
 }
 
-void UnmapFile(const MemRegion& region) { VERIFY(munmap(region.address, region.size) == 0); }
+// The backing file gives the pages back, though not its length.
+void UnmapFile(const MemRegion& region) {
+    if (region.offset >= 0) {
+        madvise(region.address, region.size, MADV_REMOVE);
+    }
+    VERIFY(munmap(region.address, region.size) == 0);
+}
 
 bool MapFile(MemRegion* region, int fd, int64_t offset) {
     const int sharing = (region->flags & MEM_SHARED) != 0 ? MAP_SHARED : MAP_PRIVATE;
@@ -92,9 +102,6 @@ bool MapFile(MemRegion* region, int fd, int64_t offset) {
         return false;
     }
     region->address = address;
-    if (fd == backingFile.Get() && (region->flags & MEM_DENSE) == 0) {
-        madvise(address, region->size, MADV_RANDOM);  // it would read ahead where nothing is yet
-    }
     if ((region->flags & MEM_LOCK) != 0 && !LockRegion(*region)) {
         UnmapFile(*region);
         return false;
@@ -102,7 +109,20 @@ bool MapFile(MemRegion* region, int fd, int64_t offset) {
     return true;
 }
 
-bool SetBackingSize(int64_t size) { return ftruncate(backingFile.Get(), size) == 0; }
+// A host that promises no more memory than it has may refuse a page when it is first touched, which
+// ends the process.
+bool MayRefusePages() {
+    constexpr int kNever = 2;
+    int overcommit = 0;
+    std::ifstream("/proc/sys/vm/overcommit_memory") >> overcommit;
+    return overcommit == kNever;
+}
+
+bool SetBackingSize(int64_t size) {
+    return ftruncate(backingFile.Get(), size) == 0 &&
+           (size <= backingSize || !MayRefusePages() ||
+            fallocate(backingFile.Get(), 0, backingSize, size - backingSize) == 0);
+}
 
 bool GrowAndMap(MemRegion* region) {
     const int64_t newSize = backingSize + static_cast<int64_t>(region->size);
@@ -118,7 +138,7 @@ bool GrowAndMap(MemRegion* region) {
         static_cast<void>(SetBackingSize(backingSize));
         return false;
     }
-    backingSize = newSize;
+    region->offset = std::exchange(backingSize, newSize);
     return true;
 }
 
@@ -157,15 +177,15 @@ void FreeRegion(const MemRegion& region) {
     UnmapFile(region);
 }
 
+// Its pages are ordinary memory of the host. A file system that is full would refuse those that
+// haven't been touched yet, and end the process by that.
 bool CreateBackingFile() {
-    std::string path;
-    backingFile.Reset(File_MakeSafeTemp("ram", &path));
+    backingFile.Reset(memfd_create("ram", MFD_CLOEXEC));
     if (!backingFile) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.memPosix.makeTempFailed)Cannot make temporary file for mapped memory.\n");
         return false;
     }
-    Posix_Unlink(path);
     backingSize = 0;
     return true;
 }
@@ -232,6 +252,31 @@ void Mem_Unmap(void* address) {
         return;
     }
     FreeRegion(found.front());
+}
+
+bool Mem_Read(const void* address, std::span<uint8_t> copy) {
+    const auto start = reinterpret_cast<uintptr_t>(address);
+    const ExclLockScope lock(ListLock());
+    const auto region = std::ranges::find_if(regions, [=](const MemRegion& r) {
+        const auto first = reinterpret_cast<uintptr_t>(r.address);
+        return r.offset >= 0 && start >= first && copy.size() <= r.size &&
+               start - first <= r.size - copy.size();
+    });
+    return region != regions.end() && backingFile &&
+           pread(backingFile.Get(), copy.data(), copy.size(),
+                 region->offset + static_cast<const char*>(address) -
+                     static_cast<const char*>(region->address)) == std::ssize(copy);
+}
+
+void Mem_Update(void* address, std::span<const uint8_t> contents) {
+    std::vector<uint8_t> old(contents.size());
+    const bool isKnown = Mem_Read(address, old);
+    for (size_t at = 0; at < contents.size(); at += kPageSize) {
+        const size_t length = std::min(contents.size() - at, kPageSize);
+        if (!isKnown || memcmp(&old[at], &contents[at], length) != 0) {
+            memcpy(static_cast<char*>(address) + at, &contents[at], length);
+        }
+    }
 }
 
 void* MemAllocLockedPage(int category, uint64_t* mpn, uint32_t flags) {

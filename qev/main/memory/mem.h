@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 enum MemFlags : uint32_t {
     MEM_LOCK = 0x1,     // lock every page
@@ -16,7 +17,6 @@ enum MemFlags : uint32_t {
     // Contiguous for the machine. MEM_CONTIGUOUS has no effect on a single page.
     MEM_CONTIGUOUS = 0x10,
     MEM_CONTIGUOUS_LOW = 0x20,  // below machine page 0xfffff
-    MEM_DENSE = 0x40,  // mostly used as a whole: a page that is touched comes with its neighbours
 };
 
 // Maps zeroed memory; `address` is a hint, or null. `category` is charged with the locked pages
@@ -26,6 +26,11 @@ void* Mem_Map(int category, size_t size, void* address, uint32_t flags);
 // The same from a file of the caller's, which may be closed afterwards.
 void* Mem_MapFromFile(int category, size_t size, void* address, uint32_t flags, int fd,
                       int64_t offset);
+// Copies a part of a region, without taking memory of the host for pages that nobody has used yet.
+// False where there is no region but of contiguous pages or of a file of the caller's.
+bool Mem_Read(const void* address, std::span<uint8_t> copy);
+// Gives a part of a region new contents, but leaves pages alone that have them already.
+void Mem_Update(void* address, std::span<const uint8_t> contents);
 // Ignores an address at which no region starts, with a line in the log.
 void Mem_Unmap(void* address);
 

@@ -5,8 +5,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <map>
+#include <vector>
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
@@ -76,6 +78,30 @@ TEST_F(Mem, GrowsItsFileWithEveryRegion) {
     Mem_Unmap(low);
     Mem_Unmap(low + 1);
     EXPECT_EQ(second[5], 'x');
+}
+
+TEST_F(Mem, IsSavedWithoutTakingThePagesThatNobodyHasUsed) {
+    constexpr size_t kSize = 64 * 4096;
+    ASSERT_NE(Mem_Map(1, 4096, nullptr, 0), nullptr);
+    char* const region = static_cast<char*>(Mem_Map(1, kSize, nullptr, 0));
+    ASSERT_NE(region, nullptr);
+    region[5 * 4096] = 'x';
+    const auto countBlocks = [] {
+        struct stat status;
+        EXPECT_EQ(fstat(MemGetBackingFd(), &status), 0);
+        return status.st_blocks;
+    };
+    const auto before = countBlocks();
+    std::vector<uint8_t> copy(kSize / 2, 1);
+    EXPECT_TRUE(Mem_Read(region + 4096, copy));
+    EXPECT_EQ(copy[4 * 4096], 'x');
+    EXPECT_EQ(std::ranges::count(copy, 0), kSize / 2 - 1);
+    copy[4 * 4096] = 'y';
+    Mem_Update(region + 4096, copy);
+    EXPECT_EQ(region[5 * 4096], 'y');
+    EXPECT_EQ(countBlocks(), before);
+    EXPECT_FALSE(Mem_Read(region + kSize / 2 + 1, copy));
+    EXPECT_FALSE(Mem_Read(&before, copy));
 }
 
 TEST_F(Mem, LocksAllPagesOrNone) {

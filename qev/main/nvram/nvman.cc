@@ -43,8 +43,10 @@ int32_t Sync(CheckpointState* state, void*) {
             return CHECKPOINT_DONE;
         }
         case CHECKPOINT_MODE_CONTINUE_SYNC:
-            return NvmanReopen(nvmanDefaultManager) == OBJLIB_SUCCESS ? CHECKPOINT_DONE
-                                                                      : CHECKPOINT_FAILED;
+            // Without the file the machine goes on all the same. Each access looks for it again,
+            // and the user hears of a change that can't be written.
+            static_cast<void>(NvmanReopen(nvmanDefaultManager));
+            return CHECKPOINT_DONE;
         default:
             return CHECKPOINT_DONE;
     }
@@ -88,9 +90,20 @@ bool Nvman_PowerOn() {
         return false;
     }
     auto device = std::make_unique<NvmanDevice>("NVMAN", &kDeviceOps);
-    const ObjLibError result = Nvrammgr_Open(path, *mode, ConfigDB_GetDataFileKey,
-                                             ConfigDB_GetCfgView(), &device->manager);
+    // With another TPM the guest couldn't get at the keys any more that it has sealed.
+    const bool hasTPM = ConfigDB_GetBool(false, "vtpm.present");
+    const ObjLibError result =
+        Nvrammgr_Open(path, *mode, ConfigDB_GetDataFileKey, ConfigDB_GetCfgView(),
+                      hasTPM ? kNvramTPMEntry : "", &device->manager);
     if (result != OBJLIB_SUCCESS) {
+        if (hasTPM && File_Exists(path)) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.nvram.hasTPM)The NVRAM file \"%s\" has the memory of the virtual TPM, "
+                "and can't be used. Replace it by a backup. If there is none, give it another "
+                "name: the virtual machine then starts with a new TPM, and keys that the guest has "
+                "sealed with the old one are lost.\n",
+                path.c_str());
+        }
         if (result == NVRAM_BAD_VERSION) {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.nvram.notNvram)The file \"%s\" is not an NVRAM file.\n", path.c_str());

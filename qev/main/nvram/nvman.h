@@ -13,6 +13,8 @@
 
 struct CheckpointState;
 
+inline constexpr std::string_view kNvramTPMEntry = "VTPM NVM";
+
 enum class NvmanOnFailure { Fail, ResetToDefaults };
 // Of a shorter entry the rest of the buffer is zeros. With ResetToDefaults a failure writes the
 // default entries and reads again.

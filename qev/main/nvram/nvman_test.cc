@@ -63,6 +63,16 @@ TEST_F(Nvman, RefusesToStartWithoutAFile) {
     }
 }
 
+TEST_F(Nvman, RefusesToStartWithAnotherTPM) {
+    std::ofstream(Path()).flush();
+    Configure("nvram = vm.nvram\nvtpm.present = TRUE\n");
+    EXPECT_FALSE(PowerOnModule("Nvman"));
+    EXPECT_THAT(MsgList_ToString(Msg_TakeList()), testing::HasSubstr(Path()));
+    EXPECT_TRUE(std::filesystem::is_empty(Path()));
+    Configure("nvram = vm.nvram\n");
+    EXPECT_TRUE(PowerOnModule("Nvman"));
+}
+
 TEST_F(Nvman, LetsGoOfTheFileWhileTheMachineStands) {
     Configure("nvram = vm.nvram\n");
     ASSERT_TRUE(PowerOnModule("Nvman"));
@@ -72,7 +82,7 @@ TEST_F(Nvman, LetsGoOfTheFileWhileTheMachineStands) {
     EXPECT_EQ(snapshot.Sync("NVMAN", CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
     EXPECT_FALSE(Nvman_ResetToDefaults());
     std::filesystem::rename(Path(), Path() + ".away");
-    EXPECT_EQ(snapshot.Sync("NVMAN", CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_FAILED);
+    EXPECT_EQ(snapshot.Sync("NVMAN", CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_DONE);
 
     // The user hears of it once; the machine goes on.
     EXPECT_FALSE(Write("new"));

@@ -521,7 +521,7 @@ bool HasNvramName(const std::string& path) {
 }  // namespace
 
 Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey, CfgView* config,
-                     std::unique_ptr<NvramManager>* manager) {
+                     std::string_view precious, std::unique_ptr<NvramManager>* manager) {
     manager->reset();
     // A FIFO would never answer, and whatever can't be used is renamed below.
     if (File_Exists(path) && !File_IsFile(path)) {
@@ -553,6 +553,10 @@ Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getK
     }
     if (result == OBJLIB_SUCCESS) {
         result = opened->Load();
+        if (result == OBJLIB_SUCCESS && opened->damaged && !precious.empty() &&
+            !opened->entries.contains(CutName(precious))) {
+            return OBJLIB_CORRUPT;
+        }
         if (result == OBJLIB_SUCCESS && opened->writable) {
             static_cast<void>(opened->FlushPending());  // tried again before the next change
         }
@@ -560,6 +564,9 @@ Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getK
         std::optional<std::string> kept;
         if (File_Exists(path) && !HasNvramName(path)) {
             Warning("NVRAMMGR: '%s' is no NVRAM file and stays as it is.\n", path.c_str());
+            return result;
+        }
+        if (File_Exists(path) && !precious.empty()) {
             return result;
         }
         Log("NVRAMMGR: No valid NVRAM file found, will create default NVRAM.\n");

@@ -64,8 +64,12 @@ inline constexpr ObjLibError NVRAM_BAD_VERSION =
 // replaced if its name is "nvram" or ends in ".nvram"; any other file stays as it is. One that is
 // damaged loses what can't be read, and is copied ("vm.nvram.damaged") before; without the copy
 // every change fails. `config` ("nvram_default") must outlive the manager.
+//
+// Nothing replaces the entry `precious` (may be empty): where the file exists and can't be used, or
+// is damaged and lacks this entry, it stays as it is, and isn't opened.
 ObjLibError Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey,
-                          CfgView* config, std::unique_ptr<NvramManager>* manager);
+                          CfgView* config, std::string_view precious,
+                          std::unique_ptr<NvramManager>* manager);
 
 // Of a shorter entry the rest of the buffer is zeros.
 ObjLibError Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name,

@@ -65,8 +65,9 @@ class NvramTest : public testing::Test {
         return at == file.size() ? layout : layout + " and a rest";
     }
 
-    Result Open(NvramMode mode = NvramMode::Persistent, NvramGetKeyFn getKey = nullptr) {
-        return Nvrammgr_Open(path_, mode, getKey, config_.get(), &manager_);
+    Result Open(NvramMode mode = NvramMode::Persistent, NvramGetKeyFn getKey = nullptr,
+                std::string_view precious = "") {
+        return Nvrammgr_Open(path_, mode, getKey, config_.get(), precious, &manager_);
     }
     std::string Read(const char* name) {
         uint32_t size = 0;
@@ -264,9 +265,33 @@ TEST_F(NvramTest, KeepsAFileThatItCannotUse) {
     // The configuration names a file that is something else.
     const std::string foreign = directory_.Path("passwd");
     std::ofstream(foreign) << "root:x:0:0";
-    EXPECT_EQ(Nvrammgr_Open(foreign, NvramMode::Persistent, nullptr, config_.get(), &manager_),
+    EXPECT_EQ(Nvrammgr_Open(foreign, NvramMode::Persistent, nullptr, config_.get(), "", &manager_),
               NVRAM_BAD_VERSION);
     EXPECT_EQ(Load(foreign), "root:x:0:0");
+}
+
+TEST_F(NvramTest, NeverReplacesAPreciousEntry) {
+    const std::string cut = "B\0\0\0\0\0\0\0\xff\xff\xff\xff"s;
+    const struct {
+        std::string file;
+        bool opens;
+    } cases[] = {
+        {"", false},
+        {"MRVN\2\0\0\0"s + Entry("TPM", "keys"), false},
+        {kHeader + Entry("A", "1") + cut + Entry("TPM", "keys"), false},
+        {kHeader + Entry("TPM", "keys") + cut, true},
+        {kHeader + Entry("A", "1"), true},  // there hasn't been one yet
+    };
+    for (const auto& row : cases) {
+        Store(row.file);
+        EXPECT_EQ(Open(NvramMode::Persistent, nullptr, "TPM") == OBJLIB_SUCCESS, row.opens);
+        if (!row.opens) {
+            EXPECT_EQ(Load(path_), row.file);
+            EXPECT_EQ(manager_, nullptr);
+        }
+    }
+    std::filesystem::remove(path_);
+    EXPECT_EQ(Open(NvramMode::Persistent, nullptr, "TPM"), OBJLIB_SUCCESS);
 }
 
 TEST_F(NvramTest, NeverLosesAnEntryToAFailure) {

@@ -11,6 +11,7 @@
 #include "devices/disk/disk.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/hgFileCopy/hgFileCopy.h"
 #include "lib/log/guestLog.h"
 #include "lib/objlib/objLib.h"
@@ -394,6 +395,7 @@ void CopyManifest() {
     const auto file = std::make_shared<ManifestFile>();
     file->path = GetManifestPath();
     file->keys = ConfigDB_GetKeySafeCopy();
+    File_UnlinkIfSymbolicLink(file->path);
     const ObjLibError error = ObjLib_CreateAndOpen(
         file->path, FIO_ACT_CREATE_EMPTY, FIO_READ | FIO_WRITE, 0600, OBJCLASS_GENERIC, 0,
         file->keys ? &*file->keys : nullptr, file->object.Out());

@@ -19,9 +19,11 @@
 #include "lib/user/msg.h"
 #include "qev/automation/guestCommands.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/tools/guestOS.h"
 #include "qev/tools/install/toolInstallInt.h"
@@ -363,6 +365,9 @@ void Resume() {
         ToolInstallConnectImage();
     }
     PublishState();
+    if (toolInstall.state != State::Idle) {
+        SetCustomPath(toolInstall.path);
+    }
     if (Msg_HasPending()) {
         Msg_Post(MsgSeverity::Warning);
     }
@@ -470,6 +475,10 @@ void ForEachCommand(Function function) {
 
 void PowerOff(Device* device) {
     RemindNextTime();
+    if (AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_SUSPENDED ||
+        PowerCycle_IsResuming()) {
+        ToolsInstallManager_SetDevice(nullptr);  // the installation goes on with the guest
+    }
     if (CanEnd()) {
         ToolInstallCancel(ToolInstallDisc::Leave, TOOL_INSTALL_CANCELLED);
     } else if (toolInstall.state == State::Beginning && !toolInstall.autoUpgrade &&

@@ -154,7 +154,7 @@ void ToolsInstallManager_ChangeFields(const std::function<void(Fields*)>& change
 void ToolsInstallManager_SetLastError(ToolInstallError error) {
     const auto code = static_cast<int32_t>(VMAutomation_TranslateToolInstallError(error));
     ToolsInstallManager_ChangeFields([&](Fields* fields) { fields->lastInstallError = code; });
-    if (ConfigDB_GetInt32(0, kErrorKey) != code) {
+    if (managerDevice != nullptr && ConfigDB_GetInt32(0, kErrorKey) != code) {
         ConfigDB_SetInt32(code, kErrorKey);
         ConfigDB_WriteConfig();
     }

@@ -8,6 +8,7 @@
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
+#include "qev/main/standingQuestion.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/commandArray.h"
@@ -69,6 +70,7 @@ void QEVVmdbCbVmMsgEventInputChoice(void*, std::span<const VmdbUpdate> updates) 
     }
     if (prompt && !revoked) {
         VUIDialogReply(seq, choice, VUIReplySource::Process);
+        StandingQuestion_Answer(seq, choice);
     }
 }
 

@@ -540,6 +540,7 @@ void BlockCompiler::WriteColdParts() {
         for (const Instruction& in : std::span(detour.first, detour.numInstructions)) {
             CallSite(in, detour.isLast);
         }
+        ReloadVectors(detour.heldVectors);
         asm_.JumpTo(detour.resume);
     }
     for (size_t i = 0; i < numExits_; i++) {
@@ -886,6 +887,7 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
     switch (plan.kind) {
         case Kind::Call:
             CallSite(in, ended_);
+            heldVectors_ = 0;
             return;
         case Kind::Nothing:
             return;
@@ -1213,6 +1215,7 @@ bool BlockCompiler::Run() {
             detour_.first = &source_.records[i];
             detour_.numInstructions = run;
             detour_.isLast = ended_;
+            detour_.heldVectors = heldVectors_;
             detour_.resume = asm_.Next();
             detours_[numDetours_++] = detour_;
         }

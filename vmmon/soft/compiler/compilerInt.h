@@ -189,6 +189,7 @@ class BlockCompiler {
         const Instruction* first;
         size_t numInstructions;
         bool isLast;
+        uint32_t heldVectors;  // as the code expects them where it goes on
         const uint8_t* resume;
     };
     struct StackMiss {  // the page isn't that of CPU::stack
@@ -321,8 +322,11 @@ class BlockCompiler {
     bool PlanVector(const Instruction& in, const Shape& shape, Plan* plan) const;
     void NeedMXCSR();
     void WriteVector(const Instruction& in, const Plan& plan);
-    void WriteBlend(const Instruction& in, const Plan& plan, const Operand& rm);
-    void WriteStrings(const Instruction& in, const Plan& plan, const Operand& rm);
+    Operand VectorHome(unsigned number) const;
+    HostRegister PlaceVector(uint8_t offset);
+    void PutBackVector(uint8_t offset);
+    void ReloadVectors(uint32_t held);
+    void WriteStrings(const Instruction& in, const Plan& plan, Operand rm);
 
     Compiler& compiler_;
     CPU& cpu_;
@@ -350,7 +354,8 @@ class BlockCompiler {
     bool flagsNeeded_[kMaxRecords];  // in the record, behind the instruction
     bool flagsInHost_ = false;
     bool holdsMXCSR_ = false;
-    bool ended_ = false;  // nothing follows the last instruction
+    uint32_t heldVectors_ = 0;  // a bit for each of the host's that has the guest's value
+    bool ended_ = false;        // nothing follows the last instruction
 
     Detour detour_ = {};  // of the running instruction
     Detour detours_[kMaxRecords];

@@ -1,6 +1,6 @@
-// SSE, its later extensions and AES. The guest's registers stay in the record; two of the host's
-// take them for each instruction, which is otherwise written as it came. What belongs to MMX is
-// left to the interpreter.
+// SSE, its later extensions and AES. The guest's registers are in the record, and for a while also
+// in the host's of the same numbers, so that instructions are written as they came. What belongs to
+// MMX is left to the interpreter.
 //
 // The host's MXCSR has the guest's value from the first instruction that computes with it until the
 // code is left. The mode's tag says that all its exceptions are masked.
@@ -16,9 +16,6 @@ constexpr uint32_t kPD = 0x66;
 constexpr uint32_t kSS = 0xF3;
 constexpr uint32_t kSD = 0xF2;
 
-constexpr HostRegister kFirst = 0;  // of the host's vector registers
-constexpr HostRegister kSecond = 1;
-constexpr HostRegister kThird = 2;
 constexpr uint32_t kLoadWhole = 0x0F28;  // MOVAPS
 constexpr uint32_t kStoreWhole = 0x0F29;
 
@@ -290,72 +287,93 @@ void BlockCompiler::NeedMXCSR() {
     }
 }
 
-void BlockCompiler::WriteBlend(const Instruction& in, const Plan& plan, const Operand& rm) {
-    const Operand home = Field(&cpu_.fx.xmm[RegisterAt(in.reg)]);
-    asm_.Emit(kLoadWhole, 4, kThird, home);
-    asm_.Emit(kLoadWhole, 4, 0, Field(&cpu_.fx.xmm[0]));
-    asm_.Emit(plan.opcode, 4, kThird, rm);
-    asm_.Emit(kStoreWhole, 4, kThird, home);
+// The guest's registers go into the host's of the same numbers when they are first needed, and are
+// stored whenever they change: the record always has them.
+Operand BlockCompiler::VectorHome(unsigned number) const { return Field(&cpu_.fx.xmm[number]); }
+
+HostRegister BlockCompiler::PlaceVector(uint8_t offset) {
+    const auto number = static_cast<HostRegister>(RegisterAt(offset));
+    if ((heldVectors_ >> number & 1) == 0) {
+        asm_.Emit(kLoadWhole, 4, number, VectorHome(number));
+        heldVectors_ |= 1u << number;
+    }
+    return number;
+}
+
+void BlockCompiler::PutBackVector(uint8_t offset) {
+    const auto number = static_cast<HostRegister>(RegisterAt(offset));
+    asm_.Emit(kStoreWhole, 4, number, VectorHome(number));
+    heldVectors_ |= 1u << number;
+}
+
+// Behind a call of the interpreter.
+void BlockCompiler::ReloadVectors(uint32_t held) {
+    for (HostRegister number = 0; held != 0; number++, held >>= 1) {
+        if ((held & 1) != 0) {
+            asm_.Emit(kLoadWhole, 4, number, VectorHome(number));
+        }
+    }
 }
 
 // PCMPESTRM, PCMPESTRI, PCMPISTRM, PCMPISTRI
-void BlockCompiler::WriteStrings(const Instruction& in, const Plan& plan, const Operand& rm) {
+void BlockCompiler::WriteStrings(const Instruction& in, const Plan& plan, Operand rm) {
     constexpr uint32_t kLoadUnaligned = 0x0F10;  // MOVUPS
     const bool givesIndex = (plan.opcode & 1) != 0;
     const bool hasLengths = (plan.opcode & 2) == 0;
+    const HostRegister reg = PlaceVector(in.reg);
     if (in.inMemory) {  // its address may be in RAX
-        asm_.Emit(kLoadUnaligned, 4, kSecond, rm);
+        const HostRegister copy = reg == 1 ? 2 : 1;
+        asm_.Emit(kLoadUnaligned, 4, copy, rm);
+        heldVectors_ &= ~(1u << copy);
+        rm = Operand::Register(copy);
     }
-    asm_.Emit(kLoadWhole, 4, kFirst, Field(&cpu_.fx.xmm[RegisterAt(in.reg)]));
     if (hasLengths) {
         LoadGuest(kAX, RAX);
         LoadGuest(kDX, RDX);
     }
-    asm_.Emit(plan.opcode, in.operandBytes, kFirst, Operand::Register(kSecond));
+    asm_.Emit(plan.opcode, in.operandBytes, reg, rm);
     asm_.Put(static_cast<uint8_t>(in.immediate));
     if (givesIndex) {
         StoreGuest(RCX, kCX);
     } else {
-        asm_.Emit(kStoreWhole, 4, kFirst, Field(&cpu_.fx.xmm[0]));
+        PutBackVector(OffsetOf(0));
     }
 }
 
 void BlockCompiler::WriteVector(const Instruction& in, const Plan& plan) {
     using Use = VectorPlan::Use;
     const VectorPlan& vector = plan.vector;
-    const auto home = [&](uint8_t offset) { return Field(&cpu_.fx.xmm[RegisterAt(offset)]); };
     const bool writesMemory =
         in.inMemory && (vector.use == Use::Store || vector.use == Use::StoreGeneral);
     if (vector.computes) {
         NeedMXCSR();
     }
+    const bool isGeneralRM = vector.use == Use::FromGeneral || vector.use == Use::StoreGeneral;
     Operand rm = Operand::Memory(kCX);
     if (in.inMemory) {
         rm = TranslateOperand(in, vector.memoryBytes, writesMemory ? Access::Write : Access::Read,
                               vector.aligned);
-    }
-    const bool isGeneralRM = vector.use == Use::FromGeneral || vector.use == Use::StoreGeneral;
-    if (!in.inMemory && isGeneralRM) {
+    } else if (isGeneralRM) {
         rm = Operand::Register(Place(in.rm, in.operandBytes, vector.use == Use::FromGeneral, kAX));
-    } else if (!in.inMemory) {
-        rm = Operand::Register(kSecond);
-        asm_.Emit(kLoadWhole, 4, kSecond, home(in.rm));
-    }
-    if (vector.use == Use::Blend) {
-        WriteBlend(in, plan, rm);
-        return;
+    } else {
+        rm = Operand::Register(PlaceVector(in.rm));
     }
     if (vector.use == Use::Strings) {
         WriteStrings(in, plan, rm);
         return;
     }
-    HostRegister reg = kFirst;
+    if (vector.use == Use::Blend) {
+        PlaceVector(OffsetOf(0));
+    }
+    HostRegister reg;
     if (vector.use == Use::ToGeneral) {
         reg = Place(in.reg, in.operandBytes, false, kDX);
     } else if (vector.use == Use::Shift) {
         reg = static_cast<HostRegister>(DigitOf(in));
-    } else if (vector.use != Use::Load && !vector.replaces) {
-        asm_.Emit(kLoadWhole, 4, kFirst, home(in.reg));
+    } else if (vector.use == Use::Load || vector.replaces) {
+        reg = static_cast<HostRegister>(RegisterAt(in.reg));
+    } else {
+        reg = PlaceVector(in.reg);
     }
     const bool isWide = in.operandBytes == 8 && (isGeneralRM || vector.use == Use::ToGeneral);
     asm_.Emit(plan.opcode, isWide ? 8 : 4, reg, rm);
@@ -364,9 +382,10 @@ void BlockCompiler::WriteVector(const Instruction& in, const Plan& plan) {
     }
     switch (vector.use) {
         case Use::Change:
+        case Use::Blend:
         case Use::Load:
         case Use::FromGeneral:
-            asm_.Emit(kStoreWhole, 4, kFirst, home(in.reg));
+            PutBackVector(in.reg);
             break;
         case Use::ToGeneral:
             PutBack(in.reg, reg);
@@ -374,7 +393,7 @@ void BlockCompiler::WriteVector(const Instruction& in, const Plan& plan) {
         case Use::Store:
         case Use::Shift:
             if (!in.inMemory) {
-                asm_.Emit(kStoreWhole, 4, kSecond, home(in.rm));
+                PutBackVector(in.rm);
             }
             break;
         case Use::StoreGeneral:
@@ -383,7 +402,6 @@ void BlockCompiler::WriteVector(const Instruction& in, const Plan& plan) {
             }
             break;
         case Use::ToFlags:
-        case Use::Blend:
         case Use::Strings:
             break;
     }

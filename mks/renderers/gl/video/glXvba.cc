@@ -66,12 +66,12 @@ void OnDecoded(const VideoCacheKey& key, const XVBAPicture& picture) {
     GLSurfaceImage_MarkWritten(image);
 }
 
-constexpr XVBARenderer kRenderer = {.OnDecoded = OnDecoded};
+constexpr XVBARenderer kGLTextures = {.OnDecoded = OnDecoded};
 
 }  // namespace
 
 const GLVideoBackend glVideoXvBA = {
-    .host = XVBA_MakeBackend<kRenderer>("XVBA"),
+    .host = XVBA_MakeBackend<kGLTextures>("XVBA"),
     .GetVideoCaps = XVBA_GetVideoCaps,
     .CreateProcessor = nullptr,
 };

@@ -1,0 +1,156 @@
+#include "lib/snapshot/dependents.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+
+#include "lib/dict/dictionary.h"
+#include "lib/disklib/diskLib.h"
+#include "lib/disklib/diskPath.h"
+#include "lib/file/file.h"
+#include "lib/snapshot/snapshot.h"
+
+namespace {
+
+constexpr int kLongestChain = 500;
+
+// What a disk says of its parent. Without one, or for what is no disk, the path is empty.
+struct Child {
+    std::string parent;
+    uint32_t parentContentID = 0;
+    bool hasData = false;  // else it shows what is below it
+};
+
+Child ReadChild(const std::string& path) {
+    if (!File_IsFile(path) || !DiskLib_CanOpenAsDisk(path)) {
+        return {};
+    }
+    DiskLibHandle* opened = nullptr;
+    DiskLibInfo info;
+    const DiskLibError error =
+        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, nullptr, &opened, &info);
+    const std::unique_ptr<DiskLibHandle> disk(opened);
+    Child child = {{}, info.parentContentID, info.contentID != info.parentContentID};
+    const bool isChild =
+        !DiskLib_Failed(error) && !info.parentFileNameHint.empty() &&
+        !DiskLib_Failed(DiskLib_ResolveParentPath(path, info.parentFileNameHint, &child.parent));
+    return isChild ? child : Child{};
+}
+
+// Reads each disk once, however many build on it.
+class Chains {
+  public:
+    explicit Chains(const std::string& except) { children_[except] = {}; }
+
+    // The disks in between may be gone from all lists.
+    bool Connect(const std::string& path, const std::string& base, uint32_t baseContentID,
+                 SnapshotDependents which) {
+        bool hasData = false;
+        std::string at = path;
+        for (int i = 0; i < kLongestChain; i++) {
+            const auto [entry, isNew] = children_.try_emplace(at);
+            Child& child = entry->second;
+            if (isNew) {
+                child = ReadChild(at);
+            }
+            if (child.parent.empty()) {
+                return false;
+            }
+            hasData |= child.hasData;
+            if (File_IsSameFile(child.parent, base)) {
+                return which == SnapshotDependents::All ||
+                       (hasData && child.parentContentID == baseContentID);
+            }
+            at = child.parent;
+        }
+        return false;
+    }
+
+  private:
+    std::map<std::string, Child> children_;
+};
+
+void AddDirectoryOf(const std::string& path, std::vector<std::string>* files) {
+    const std::string directory = File_FullPath(DiskLibPathDirectory(path)).value_or("");
+    for (const std::string& name :
+         File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
+        files->push_back(File_PathJoin(directory, name));
+    }
+}
+
+// Those of the machine and of its snapshots, which may be anywhere.
+void AddDisksOf(const std::string& machine, std::vector<std::string>* files) {
+    std::vector<std::string> found;
+    SnapshotTree tree;
+    if (!Snapshot_GetBaseDisks({.configPath = machine}, &found).Failed()) {
+        files->insert(files->end(), found.begin(), found.end());
+    }
+    if (Snapshot_GetTree({.configPath = machine}, &tree).Failed()) {
+        return;
+    }
+    for (const SnapshotTree::Node& node : tree.nodes) {
+        if (!Snapshot_GetFilesForSnapshot({.configPath = machine}, node.uid, &found).Failed()) {
+            files->insert(files->end(), found.begin(), found.end());
+        }
+    }
+}
+
+// Empty for a machine that is where its file is.
+std::string PlaceOfMovedMachine(const std::string& machine) {
+    const DictionaryPtr config = Dictionary_Create();
+    return Dictionary_LoadMsgs(config.get(), machine.c_str(), nullptr) &&
+                   Dictionary_GetBool(config.get(), false, "migration.qevDisabled")
+               ? Dictionary_GetAsString(config.get(), "migration.movedTo").value_or("")
+               : "";
+}
+
+}  // namespace
+
+std::vector<std::string> Snapshot_FindMachinesOf(const std::string& diskPath,
+                                                 std::span<const std::string> known) {
+    std::vector<std::string> machines(known.begin(), known.end());
+    std::vector<std::string> files;
+    AddDirectoryOf(diskPath, &files);
+    AddDirectoryOf(File_FullPath(diskPath).value_or(diskPath), &files);
+    std::ranges::copy_if(files, std::back_inserter(machines),
+                         [](const std::string& file) { return file.ends_with(".qev"); });
+    std::vector<std::string> found;
+    for (size_t i = 0; i < machines.size(); i++) {
+        const std::string machine = File_FullPath(machines[i]).value_or(machines[i]);
+        if (std::ranges::find(found, machine) != found.end()) {
+            continue;
+        }
+        found.push_back(machine);
+        if (const std::string place = PlaceOfMovedMachine(machine); File_IsFile(place)) {
+            machines.push_back(place);
+        }
+    }
+    return found;
+}
+
+std::string Snapshot_FindDependentOf(const std::string& diskPath,
+                                     std::span<const std::string> machines,
+                                     SnapshotDependents which, const std::string& except) {
+    DiskLibHandle* opened = nullptr;
+    DiskLibInfo info;
+    const DiskLibError error =
+        DiskLib_OpenWithInfo(diskPath, OPEN_NOIO | OPEN_RDONLY, nullptr, &opened, &info);
+    const std::unique_ptr<DiskLibHandle> disk(opened);
+    if (DiskLib_Failed(error) && which == SnapshotDependents::WithData) {
+        return "";  // nobody could write to it
+    }
+    std::vector<std::string> files;
+    AddDirectoryOf(diskPath, &files);
+    AddDirectoryOf(File_FullPath(diskPath).value_or(diskPath), &files);
+    for (const std::string& machine : machines) {
+        AddDirectoryOf(machine, &files);
+        AddDisksOf(machine, &files);
+    }
+    std::ranges::sort(files);
+    files.erase(std::ranges::unique(files).begin(), files.end());
+    Chains chains(except);
+    const auto found = std::ranges::find_if(files, [&](const std::string& file) {
+        return chains.Connect(file, diskPath, info.contentID, which);
+    });
+    return found == files.end() ? "" : *found;
+}
