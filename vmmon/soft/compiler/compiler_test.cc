@@ -80,6 +80,12 @@ class Sequences {
         }
         return page == kPages || setting_.mode == GuestMode::Protected;
     }
+    // A string instruction that overwrites itself may be interrupted after any step, and goes on as
+    // what it has become.
+    bool HasItsCode(const std::string& code, uint64_t rip) {
+        return memcmp(interpreted_->Memory() + rip, code.data(), code.size()) == 0 &&
+               memcmp(compiled_->Memory() + rip, code.data(), code.size()) == 0;
+    }
     bool Is64Bit() const { return setting_.mode == GuestMode::Long && !setting_.isCompatible; }
     uint64_t RandomWord();
     std::string RandomCode();
@@ -256,7 +262,7 @@ std::string Sequences::Try() {
         states[isCompiled] = Describe(guest);
         return ended;
     };
-    if (!run(false) || !run(true) || !HasItsTables()) {
+    if (!run(false) || !run(true) || !HasItsTables() || !HasItsCode(code, regs.rip)) {
         StartAnew();
         return "";
     }
