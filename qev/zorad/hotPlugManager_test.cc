@@ -21,6 +21,8 @@ namespace {
 
 std::vector<std::string> events;
 std::vector<std::string> TakeEvents() { return std::exchange(events, {}); }
+constexpr uint64_t kStartNs = 42'000;  // which gives the batch the id 42
+uint64_t nowNs = kStartNs;
 HotPlugDoneFn commitDone;
 void* commitData;
 
@@ -44,6 +46,7 @@ class HotPlugManager : public AsyncSocketTest {
         TakeEvents();
     }
     void TearDown() override {
+        nowNs = kStartNs;
         ConfigDB_Exit();
         Msg_Exit();
         AsyncSocketTest::TearDown();
@@ -52,7 +55,7 @@ class HotPlugManager : public AsyncSocketTest {
 
 }  // namespace
 
-uint64_t Hostinfo_MonotonicTimeNS() { return 42'000; }  // which gives the batch the id 42
+uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
 bool ZoradTransport_ServerSendResponse(const std::shared_ptr<ZoradTransportClient>&,
                                        const ZoradReply& reply) {
     std::string text = reply.status == ZoradReplyStatus::Done ? "done" : "error";
@@ -134,6 +137,7 @@ TEST_F(HotPlugManager, KeepsTheBatchWhenItsIdIsWrong) {
 TEST_F(HotPlugManager, RollsBackABatchThatTakesTooLong) {
     ASSERT_TRUE(ZoradHotPlugManager_Begin(1));
     TakeEvents();
+    nowNs += 1'000'000'000;
     RunUntil([] { return !events.empty(); });
     EXPECT_THAT(TakeEvents(), ElementsAre("roll back", "hint end", "marks"));
     commitDone(commitData, HOTPLUG_DONE, {});
