@@ -501,7 +501,7 @@ Descriptor SerialBackend::Accept() {
     }
     if (peer && isForOwnUser_ && TcpPeer_Find(peer.Get()) != TcpPeer::Own) {
         LogThrottled(&refusedPeers_,
-                     "SERIAL: %s: refused another user. An outer address would let him in.\n",
+                     "SERIAL: %s: refused a peer that is another user's, or that left at once.\n",
                      name_.c_str());
         peer.Reset();
     }

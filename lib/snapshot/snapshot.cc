@@ -78,7 +78,12 @@ SnapshotError Begin(const SnapshotMachine& machine, const SnapshotInfo& info, Sn
         AddLeftover(session,
                     SnapshotNextChild(*session, disk));  // until the configuration names it
     }
-    const int32_t uid = ++database.lastUid;
+    int32_t uid = ++database.lastUid;
+    // Machines of one name may share a workingDir.
+    while (session->workingDir != session->directory &&
+           File_Exists(SnapshotNewStateFile(*session, uid))) {
+        uid = ++database.lastUid;
+    }
     const std::string stateFile = SnapshotNewStateFile(*session, uid);
     database.unfinishedUid = uid;
     database.snapshots.push_back({.uid = uid,

@@ -8,6 +8,7 @@
 #include "lib/file/file.h"
 #include "lib/file/fileLock.h"
 #include "lib/log/log.h"
+#include "lib/snapshot/dependents.h"
 #include "lib/snapshot/snapshotInt.h"
 #include "lib/snapshot/snapshotPaths.h"
 #include "lib/snapshot/snapshotState.h"
@@ -133,9 +134,11 @@ bool IsStateName(const std::string& name) {
 bool IsNamedLikeOurs(const SnapshotSession& session, const std::set<std::string>& links,
                      const std::string& name) {
     if (VMEncryptor_IsDiskName(name)) {
-        const std::string base = SnapshotBaseDiskName(name);
-        return std::ranges::any_of(
-            links, [&](const std::string& link) { return SnapshotBaseDiskName(link) == base; });
+        const auto isOfThatDisk = [base = SnapshotBaseDiskName(name)](const std::string& disk) {
+            return SnapshotBaseDiskName(disk) == base;
+        };
+        return std::ranges::any_of(links, isOfThatDisk) ||
+               std::ranges::any_of(session.database.baseDisks, isOfThatDisk);
     }
     std::string ours;
     File_GetPathName(File_DropExtension(session.machine.configPath), nullptr, &ours);
@@ -160,6 +163,12 @@ bool IsNamedByAnother(const SnapshotSession& session, const std::string& directo
         return !text || text->find(stem) != text->npos ||
                text->find("encryption.data") != text->npos;
     });
+}
+
+// A link in the middle of another machine's chain is named by nothing but the disk above it.
+bool IsBuiltOnElsewhere(const SnapshotSession& session, const std::string& path) {
+    return VMEncryptor_IsDiskName(path) && DiskLibPathDirectory(path) != session.directory &&
+           !Snapshot_FindDependentOf(path, {}, SnapshotDependents::All).empty();
 }
 
 bool IsSnapshotFile(const SnapshotSession& session, const std::set<std::string>& links,
@@ -291,7 +300,8 @@ void SnapshotDeleteLeftovers(SnapshotSession* session) {
             return true;
         }
         if (kept.contains(path) ||
-            (VMEncryptor_IsDiskName(path) && missing.contains(SnapshotBaseDiskName(path)))) {
+            (VMEncryptor_IsDiskName(path) && missing.contains(SnapshotBaseDiskName(path))) ||
+            IsBuiltOnElsewhere(*session, path)) {
             return false;
         }
         return DeleteWithDigest(*session, path);

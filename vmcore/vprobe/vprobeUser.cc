@@ -351,16 +351,25 @@ void MeasureFiring() {
     });
 }
 
+// From before a restart, until it is loaded again or a client decides otherwise. Main thread.
+std::string scriptAfterRestart;
+
+// Before another one is loaded, which would replace it without its last probes.
+void EndLoadedScript() {
+    if (!std::exchange(firingMeasured, true)) {
+        MeasureFiring();
+    } else {
+        PostUnload();
+    }
+}
+
 void VpModuleLoad(Device*, const ZoradRequest& request, const std::optional<std::string>& script) {
     if (memory == nullptr) {
         Warning("%s\n", kDisabled);
         return ReplyToLoad(request, kDisabled);
     }
-    if (!std::exchange(firingMeasured, true)) {
-        MeasureFiring();
-    } else {
-        PostUnload();  // of the script before this one
-    }
+    scriptAfterRestart.clear();
+    EndLoadedScript();
     Post({.type = VPROBE_MSG_LOAD,
           .script = script.value_or(""),
           .done = [request](bool ok, const std::string& error) {
@@ -369,13 +378,13 @@ void VpModuleLoad(Device*, const ZoradRequest& request, const std::optional<std:
 }
 
 // A machine that restarts within the process, as for a hot add, goes on with its script.
-void LoadAgain(void* data) {
-    const std::unique_ptr<std::string> script(static_cast<std::string*>(data));
-    if (memory == nullptr) {
-        return;  // the machine has gone
+void LoadAgain(void*) {
+    if (memory == nullptr || scriptAfterRestart.empty()) {
+        return;  // the machine has gone, or a client was quicker
     }
     Log("VProbes: Loading the script again. Its variables begin anew.\n");
-    Post({.type = VPROBE_MSG_LOAD, .script = std::move(*script), .done = {}});
+    EndLoadedScript();
+    Post({.type = VPROBE_MSG_LOAD, .script = std::exchange(scriptAfterRestart, {}), .done = {}});
 }
 
 void Reset(Device*, const ZoradRequest& request) {
@@ -385,6 +394,7 @@ void Reset(Device*, const ZoradRequest& request) {
             request,
             MsgList_Create("@&!*@*@(msg.vprobe.reset.failed)Failed to reset the VProbe device."));
     }
+    scriptAfterRestart.clear();
     PostUnload([request](bool, const std::string&) { Zorad_ReplyDone(request); });
 }
 
@@ -534,13 +544,13 @@ bool Start() {
     return true;
 }
 
-std::string scriptAfterRestart;
-
 void PowerOff(Device* device) {
     if (memory != nullptr) {
         if (PowerCycle_IsRestarting()) {
             const std::lock_guard lock(requestsLock);
-            scriptAfterRestart = loadedText;
+            if (!loadedText.empty()) {  // else one may still wait from the last restart
+                scriptAfterRestart = loadedText;
+            }
         }
         EndScript();
         VpInstanceStop();
@@ -584,12 +594,11 @@ bool PowerOn() {
                                           fields->enabled ? "enabled" : "disabled",
                                           failed ? " - failed to power-on" : "");
     VProbe_Put(device);
-    std::string script = std::exchange(scriptAfterRestart, {});
     if (fields->enabled) {
         RefreshGlobalVariables(device);
         RefreshProbes(device);
-        if (!script.empty()) {
-            VERIFY(Poll_Callback(PollMaskMain, 0, LoadAgain, new std::string(std::move(script)),
+        if (!scriptAfterRestart.empty()) {
+            VERIFY(Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, LoadAgain, nullptr,
                                  PollRTime, 0, nullptr) == PollSuccess);
         }
     }

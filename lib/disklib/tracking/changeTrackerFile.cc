@@ -5,6 +5,7 @@
 #include "lib/disklib/common/extentFile.h"
 #include "lib/disklib/createFile.h"
 #include "lib/file/file.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
 
@@ -127,6 +128,7 @@ bool ChangeTrackerFile_SetBlockCount(const FileIODescriptor& file, uint32_t coun
 ChangeTrackerError ChangeTrackerFile_Create(const char* caller, const std::string& path,
                                             const std::string& permissionHint,
                                             FileIODescriptor* file) {
+    File_UnlinkIfSymbolicLink(path);
     const bool created =
         !DiskLib_Failed(DiskLibCreateFile(path, nullptr, permissionHint, DiskLibExisting::Replace));
     if (created && FileIO_Open(file, path, FIO_READ | FIO_WRITE, FIO_ACT_OPEN) == FIO_SUCCESS) {
