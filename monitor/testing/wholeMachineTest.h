@@ -36,6 +36,11 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
         if (GetParam() && !VMMonEngine_IsKVMAvailable()) {
             GTEST_SKIP() << "no KVM";
         }
+        // ./run shows an ordinary user's machine another directory in its place.
+        static const bool hasSockets = geteuid() == 0 || access("/run/zorvan", W_OK) == 0;
+        if (!hasSockets) {
+            GTEST_SKIP() << "needs root, or a /run/zorvan for sockets";
+        }
     }
 
     // Returns when the machine has ended. A module of the test can claim a row of the power-on
