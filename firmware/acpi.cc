@@ -91,6 +91,7 @@ void MakeFADT() {
     constexpr uint16_t kLegacyDevices = 0x1, kHas8042 = 0x2;
     constexpr uint16_t kNoC2 = 101, kNoC3 = 1001;  // latencies that rule the states out
     constexpr uint8_t kCMOSCentury = 0x32;
+    constexpr uint8_t kMinorRevision = 3;  // from which on processors can be "online capable"
     constexpr uint8_t kEventBytes = 4, kControlBytes = 2, kTimerBytes = 4, kGPEBytes = 4;
     constexpr uint32_t kAddressBytes = 12;
     const uint32_t dsdt = InstallDSDT();
@@ -98,7 +99,7 @@ void MakeFADT() {
     const bool resets = ACPI_GetSetting(ACPI_SETTING_RESET_REGISTER, 0) != 0;
     const bool physical = ACPI_GetSetting(ACPI_SETTING_PHYSICAL_APIC, 0) != 0;
 
-    AMLWriter t = Begin("FACP", 3);
+    AMLWriter t = Begin("FACP", 6);
     t.U32(facs, dsdt);
     t.U8(0, 0);
     t.U16(kSCI);
@@ -112,7 +113,7 @@ void MakeFADT() {
     t.U32(kWbinvd | kC1 | kNoSleepButton | (resets ? kResetRegister : 0) |
           (physical ? kPhysicalAPIC : 0));
     WriteGenericAddress(t, kSpacePorts, resets, resets ? kResetPort : 0);
-    t.U8(resets ? kHardReset : 0, 0, 0, 0);
+    t.U8(resets ? kHardReset : 0, 0, 0, kMinorRevision);
     t.U64(0, dsdt);  // the FACS is named only once
     WriteGenericAddress(t, kSpacePorts, kEventBytes, kPMStatus);
     t.Zeros(kAddressBytes);
@@ -121,12 +122,14 @@ void MakeFADT() {
     WriteGenericAddress(t, kSpacePorts, kTimerBytes, kPMTimer);
     WriteGenericAddress(t, kSpacePorts, kGPEBytes, kGPEStatus);
     t.Zeros(kAddressBytes);
+    t.Zeros(2 * kAddressBytes + 8);  // no registers for sleep, nor a hypervisor's name
     Publish(t);
 }
 
 // Each entry begins with its type and length.
 void MakeMADT() {
     constexpr uint32_t kHas8259s = 1;
+    constexpr uint32_t kEnabled = 1 << 0, kOnlineCapable = 1 << 1;  // by hot plug
     constexpr uint8_t kProcessor = 0, kIOAPICEntry = 1, kOverride = 2, kLocalNMI = 4;
     constexpr uint8_t kAllProcessors = 0xFF;
     constexpr uint16_t kAsTheBus = 0, kLevelHigh = 0xD;
@@ -135,7 +138,7 @@ void MakeMADT() {
     t.U32(kLocalAPIC, kHas8259s);
     for (size_t cpu = 0; cpu < platform.processors.Size(); cpu++) {
         t.U8(kProcessor, 8, cpu, platform.processors[cpu].apicId);
-        t.U32(platform.processors[cpu].present);
+        t.U32(platform.processors[cpu].present ? kEnabled : kOnlineCapable);
     }
     t.U8(kIOAPICEntry, 12, 0, 0);
     t.U32(kIOAPIC, 0);
