@@ -391,6 +391,7 @@ TEST_F(RunLoopTest, ASignalDuringARestartIsNotLost) {
 // As when the host shuts down.
 TEST_F(RunLoopTest, ASignalDoesntCutOffARevert) {
     signalsDuringRevert = true;
+    revertResult = 0;
     const Script revert = {.started = [] { QEVRequestRevert(7); }};
     EXPECT_EQ(Run(revert, "signal.suspendOnHUP = TRUE\n"), 0);
     EXPECT_THAT(Lines(), Contains(HasSubstr("Revert to snapshot 7 succeeded.")));
