@@ -18,6 +18,7 @@
 #include "qev/main/testing/machineTest.h"
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -224,8 +225,10 @@ TEST_F(Checkpoint, DeletesNoStateOfAnotherMachine) {
     }
     std::filesystem::create_symlink("elsewhere/work.vmss", directory + "/link.vmss");
     EXPECT_TRUE(Checkpoint_DeleteState(elsewhere + "/work.vmss"));
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.checkpoint.stateStays"));
     EXPECT_TRUE(Checkpoint_DeleteState(directory + "/link.vmss"));
     EXPECT_FALSE(File_IsSymbolicLink(directory + "/link.vmss"));
+    EXPECT_THAT(TakePosted(), IsEmpty());
     EXPECT_TRUE(File_Exists(elsewhere + "/work.vmss") && File_Exists(elsewhere + "/work.vmem"));
 }
 

@@ -83,6 +83,27 @@ bool IsOwnState(const std::string& path) {
            File_IsSameFile(directory + "/", ConfigDB_GetConfigDir().value_or(".") + "/");
 }
 
+// A machine that was renamed while it was suspended doesn't know its own state any more, and nobody
+// else looks for it.
+void TellThatStateStays(const std::string& path) {
+    Log("CPT: The state file '%s' isn't this machine's to delete.\n", path.c_str());
+    std::string files;
+    for (const std::string& file : {path, Snapshot_MemFileName(path)}) {
+        if (File_Exists(file) && !MainMem_IsPageFile(file)) {
+            files += (files.empty() ? "\"" : ", \"") + file + "\"";
+        }
+    }
+    if (!files.empty()) {
+        Msg_AppendAndPost(
+            MsgSeverity::Warning,
+            "@&!*@*@(msg.checkpoint.stateStays)The virtual machine doesn't need its suspended "
+            "state any more, but its files stay, since by their name they may be another virtual "
+            "machine's: %s. This happens where a virtual machine or its directory was renamed "
+            "while it was suspended. You can delete them then.\n",
+            files.c_str());
+    }
+}
+
 uint64_t SizeOf(const std::string& path) {
     return static_cast<uint64_t>(std::max<int64_t>(File_GetSizeByPath(path), 0));
 }
@@ -196,7 +217,7 @@ bool Checkpoint_DeleteState(const std::string& path) {
     // What a link leads to stays, and so does the memory beside that.
     const bool isLink = File_IsSymbolicLink(path);
     if (!isLink && !IsOwnState(path)) {
-        Log("CPT: The state file '%s' isn't this machine's to delete.\n", path.c_str());
+        TellThatStateStays(path);
         return true;
     }
     const std::optional<std::string> fullPath = File_FullPath(path);
