@@ -18,7 +18,6 @@
 #include "qev/main/testing/machineTest.h"
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace {
 
@@ -230,11 +229,16 @@ TEST_F(Checkpoint, UsesUpNoStateOfAnotherMachine) {
         EXPECT_TRUE(Checkpoint_FindVMStateFile()->readOnly) << name;
     }
     EXPECT_TRUE(Checkpoint_DeleteState(elsewhere + "/work.vmss"));
-    EXPECT_THAT(TakePosted(), ElementsAre("msg.checkpoint.stateStays"));
     EXPECT_TRUE(Checkpoint_DeleteState(directory + "/link.vmss"));
     EXPECT_FALSE(File_IsSymbolicLink(directory + "/link.vmss"));
-    EXPECT_THAT(TakePosted(), IsEmpty());
     EXPECT_TRUE(File_Exists(elsewhere + "/work.vmss") && File_Exists(elsewhere + "/work.vmem"));
+
+    // It may also be this one's, from the time when it had another name. A snapshot's is no news.
+    for (const char* const owner : {"", "checkpoint.vmState.readOnly = TRUE\n"}) {
+        Configure("checkpoint.vmState = " + elsewhere + "/work.vmss\n" + owner);
+        EXPECT_TRUE(Checkpoint_ClearVMState());
+        EXPECT_EQ(TakePosted().size(), *owner == '\0' ? 1 : 0);
+    }
 }
 
 TEST_F(Checkpoint, CountsTheFilesThatASaveReplacesAsFree) {

@@ -86,7 +86,6 @@ bool IsOwnState(const std::string& path) {
 // A machine that was renamed while it was suspended doesn't know its own state any more, and nobody
 // else looks for it.
 void TellThatStateStays(const std::string& path) {
-    Log("CPT: The state file '%s' isn't this machine's to delete.\n", path.c_str());
     std::string files;
     for (const std::string& file : {path, Snapshot_MemFileName(path)}) {
         if (File_Exists(file) && !MainMem_IsPageFile(file)) {
@@ -220,7 +219,7 @@ bool Checkpoint_DeleteState(const std::string& path) {
     // What a link leads to stays, and so does the memory beside that.
     const bool isLink = File_IsSymbolicLink(path);
     if (!isLink && !IsOwnState(path)) {
-        TellThatStateStays(path);
+        Log("CPT: The state file '%s' isn't this machine's to delete.\n", path.c_str());
         return true;
     }
     const std::optional<std::string> fullPath = File_FullPath(path);
@@ -264,10 +263,14 @@ SnapshotError CheckpointRecordVMState(const std::optional<std::string>& path, bo
 }
 
 bool Checkpoint_ClearVMState() {
+    const std::optional<CheckpointStateFile> file = Checkpoint_FindVMStateFile();
+    const bool isSnapshots = ConfigDB_GetBool(false, kSnapshotStateReadOnlyKey);
     const SnapshotError error = CheckpointRecordVMState(std::nullopt, false);
     if (error.Failed()) {
         Warning("CPT: Failed to clear the saved state from the configuration: %s.\n",
                 Snapshot_Err2String(error));
+    } else if (file && file->readOnly && !isSnapshots) {
+        TellThatStateStays(file->path);
     }
     return !error.Failed();
 }
