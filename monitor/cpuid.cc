@@ -60,6 +60,7 @@ void Restrict(const CPUIDRegs& wanted, kvm_cpuid_entry2* entry) {
             }
             break;
         case 0x80000001:
+            entry->eax = wanted.eax;  // the signature again, with AMD's processors
             entry->ecx &= wanted.ecx;
             entry->edx &= wanted.edx;
             break;

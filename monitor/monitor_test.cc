@@ -510,6 +510,7 @@ TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
                          {0x12, 0, {kAll, kAll, kAll, kAll}},       // enclaves
                          {0x40000000, 0, {0x40000010, 'Z', 0, 0}},  // this hypervisor
                          {0x40000001, 0, {0x31237648, 0, 0, 0}},    // another one's interface
+                         {0x80000001, 0, {0xF48, 0, kAll, kAll}},
                          {0x80000002, 0, {'n', 'a', 'm', 'e'}},
                          {0x80000008, 0, {0x302E, 0x3, 0x1001, 0}}};
     answers[KVM_GET_SUPPORTED_CPUID] = [](int, void* argument) {
@@ -518,7 +519,7 @@ TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
             {.function = 0x7, .flags = 1, .eax = 1, .ebx = 0x2000004 | 0x3, .ecx = 1},
             {.function = 0x12, .flags = 1, .eax = 1},
             {.function = 0x40000000, .ebx = 'K'},
-            {.function = 0x80000001, .edx = 1},
+            {.function = 0x80000001, .eax = 5, .edx = 1},
             {.function = 0x80000008, .eax = 0x2E3034, .ebx = 0x6},
         };
         auto* const list = static_cast<kvm_cpuid2*>(argument);
@@ -545,6 +546,7 @@ TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
     EXPECT_THAT(leaves, ElementsAre(Leaf{0x1, 0, 0x806E9, 0x1100800, 0x81000001, 0x10000010},
                                     Leaf{0x7, 1, 1, 0x2, 0, 0}, Leaf{0xB, 1, 4, 8, 0x201, 1},
                                     Leaf{0x40000000, 0, 0x40000010, 'Z', 0, 0},
+                                    Leaf{0x80000001, 0, 0xF48, 0, 0, 1},
                                     Leaf{0x80000002, 0, 'n', 'a', 'm', 'e'},
                                     Leaf{0x80000008, 0, 0x302B, 0x2, 0x1001, 0}));
 }

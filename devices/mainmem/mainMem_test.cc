@@ -219,6 +219,10 @@ TEST_F(MainMem, AnImageThatIsTakenOverHasRoomForAllPages) {
     ASSERT_EQ(0, stat(path.c_str(), &status));
     EXPECT_GE(status.st_blocks * 512, kBytes);
     EXPECT_EQ(0, memcmp(image->Base(), "copied with holes", 18));
+
+    std::filesystem::create_symlink(path, path + ".link");
+    EXPECT_EQ(MainMemPageFile::OpenImage(path + ".link", kBytes, kBytes), nullptr);
+    TakePending();
 }
 
 // The program is installed set-uid root, and runs with the rights of its user.

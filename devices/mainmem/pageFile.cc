@@ -261,7 +261,8 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateNamed(const std::string&
 
 std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenImage(const std::string& path, uint64_t bytes,
                                                             uint64_t imageBytes) {
-    std::unique_ptr<MainMemPageFile> made = OpenNamed(path, bytes, 0);
+    // The guest will write to it, and a link may lead to any file of the user's.
+    std::unique_ptr<MainMemPageFile> made = OpenNamed(path, bytes, O_NOFOLLOW);
     if (made == nullptr) {
         return nullptr;
     }

@@ -2,8 +2,8 @@
 #include "devices/net/mac.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -33,9 +33,9 @@ constexpr int32_t kMinStatisticsMs = 100;
 // Both belong to the main thread.
 MACAdapter* macAdapters[kMACAdapters];
 std::vector<const MACBackendOps*> backends;  // newest first
-// Of adapters that are gone until the machine has restarted. The connections of a process that ends
-// meanwhile are reset by the host.
-auto& leftStates = *new std::array<std::unique_ptr<MACBackendState>, kMACAdapters>;
+
+// Of an adapter's back-end state, while the machine restarts.
+std::string GetKeptName(int index) { return "ethernet" + std::to_string(index); }
 
 std::unique_ptr<MACHook>& Hooks(MACAdapter* adapter, MACDirection direction) {
     return adapter->hooks[static_cast<int>(direction)];
@@ -228,7 +228,7 @@ MACAdapterPtr MAC_Init(int index, const MACCallbacks& callbacks) {
         .noPromisc = flag("noPromisc"),
         .downWhenAddrMismatch = flag("downWhenAddrMismatch"),
         .noForgedSrcAddr = flag("noForgedSrcAddr"),
-        .backendState = std::move(leftStates[index]),
+        .backendState = Restart_Take<MACBackendState>(GetKeptName(index)),
     });
     adapter->led = LED_Create(adapter->displayName, LED_NIC, kLEDThreshold);
     LED_SetEnabled(adapter->led, false);
@@ -249,7 +249,7 @@ void MAC_Exit(MACAdapter* adapter) {
         MAC_Disconnect(adapter, MACDisconnectMode::Quiet);
     }
     if (PowerCycle_IsResuming()) {
-        leftStates[adapter->index] = std::move(adapter->backendState);
+        Restart_Keep(GetKeptName(adapter->index), std::move(adapter->backendState));
     }
     Hooks(adapter, MACDirection::Transmit).reset();
     Hooks(adapter, MACDirection::Receive).reset();
@@ -310,7 +310,7 @@ void MAC_LinkStateChanged(MACAdapter* adapter) {
 }
 
 void MAC_ForgetNetwork(int index) {
-    leftStates[index].reset();
+    Restart_TakeAny(GetKeptName(index)).reset();
     if (MACAdapter* const adapter = macAdapters[index];
         adapter != nullptr && !MAC_IsConnected(adapter)) {
         adapter->backendState.reset();

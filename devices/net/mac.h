@@ -25,6 +25,7 @@
 #include "devices/net/ethernet.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/main/restart.h"
 
 struct LED;
 struct MACAdapter;
@@ -140,9 +141,7 @@ class MACHook {
 // What a back-end keeps for an adapter that is attached to it. It may leave that with an adapter
 // that it detaches, whose guest's connections live on: while the cable is out, and while the
 // machine restarts in this process to get a device. The next `attach` takes it or drops it.
-struct MACBackendState {
-    virtual ~MACBackendState() = default;
-};
+struct MACBackendState : RestartKept {};
 
 enum class MACDisconnectMode : bool { Notify, Quiet };
 

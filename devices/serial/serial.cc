@@ -8,6 +8,7 @@
 #include "devices/legacy/portDevice.h"
 #include "devices/serial/serialBackend.h"
 #include "lib/config/configDB.h"
+#include "qev/main/powerCycle.h"
 #include "vmcore/intr/intr.h"
 #include "vmcore/ports/ioSpace.h"
 
@@ -89,6 +90,7 @@ struct UART {
 // Guarded by the default device lock.
 struct SerialPort : PortDevice {
     using PortDevice::PortDevice;
+    ~SerialPort() override;
     bool SetOpen(bool open) override;
 
     UART uart;
@@ -337,6 +339,13 @@ int32_t Checkpoint(CheckpointState* state, void* data) {
 constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = Checkpoint};
 
 }  // namespace
+
+// Whoever is connected to the port stays so when the machine restarts.
+SerialPort::~SerialPort() {
+    if (backend != nullptr && PowerCycle_IsRestarting()) {
+        SerialBackend::Keep(std::move(backend));
+    }
+}
 
 bool SerialPort::SetOpen(bool open) {
     if (!open) {

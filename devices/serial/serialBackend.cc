@@ -143,7 +143,18 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
                                                       kSerialNetEndPoints) == SERIAL_NET_CLIENT
                                     : CfgView_GetEnum(view, portName + ".pipe.endPoint",
                                                       kSerialPipeEndPoints) == SERIAL_PIPE_CLIENT;
-    std::unique_ptr<SerialBackend> backend(new SerialBackend(portName, lock, notify, data));
+    const std::string settings = typeName + (isClient ? " client " : " server ") + path;
+    auto backend = Restart_Take<SerialBackend>(portName);
+    if (backend != nullptr && backend->settings_ == settings) {
+        backend->lock_ = lock;
+        backend->notify_ = notify;
+        backend->data_ = data;
+        backend->UpdateWatches();
+        return backend;
+    }
+    backend.reset();  // before the new one, which may need the same port or terminal
+    backend.reset(new SerialBackend(portName, lock, notify, data));
+    backend->settings_ = settings;
     const bool opened = type->value == SERIAL_BACKING_FILE   ? backend->OpenFile(path)
                         : isNetwork                          ? backend->OpenNetwork(path, isClient)
                         : type->value == SERIAL_BACKING_PIPE ? backend->OpenSocket(path, isClient)
@@ -354,6 +365,18 @@ SerialBackend::~SerialBackend() {
     if (lineLock_ == LineLock::Held) {
         FileLock_ReleaseDeviceLock(lineName_);
     }
+}
+
+void SerialBackend::Keep(std::unique_ptr<SerialBackend> backend) {
+    SerialBackend& self = *backend;
+    self.SetWatch(&self.readWatch_, self.InputPeer(), false);
+    self.SetWatch(&self.writeWatch_, self.peer_, false);
+    self.SetWatch(&self.listenWatch_, self.arrivals_, false);
+    self.SetWatch(&self.departureWatch_, self.departure_, false);
+    self.SetTimer(false);
+    self.wantsInput_ = false;
+    const std::string name = self.name_;
+    Restart_Keep(name, std::move(backend));
 }
 
 void SerialBackend::DropPeer() {

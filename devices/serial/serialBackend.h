@@ -35,6 +35,7 @@
 #include "lib/config/cfgView.h"
 #include "lib/file/fileLock.h"
 #include "lib/misc/descriptor.h"
+#include "qev/main/restart.h"
 
 struct MXUserRecLock;
 class RawTerminal;
@@ -74,12 +75,13 @@ inline constexpr CfgEnumEntry kSerialNetEndPoints[] = {{"server", SERIAL_NET_SER
                                                        {"null", SERIAL_NET_NULL},
                                                        {nullptr, -1}};
 
-class SerialBackend {
+class SerialBackend : public RestartKept {
   public:
     // Called when bytes can be received while they are wanted, and when congestion has ended.
     using NotifyFn = void (*)(void* data);
 
-    // Null, with a pending message, when the port's settings lead nowhere.
+    // Null, with a pending message, when the port's settings lead nowhere. After a restart the port
+    // gets the back-end, with its peer, that was kept under its name, if the settings are the same.
     static std::unique_ptr<SerialBackend> Open(const std::string& portName, MXUserRecLock* lock,
                                                NotifyFn notify, void* data);
     // A file or a device that only takes bytes, such as a printer, for which the guest waits as
@@ -87,7 +89,9 @@ class SerialBackend {
     static std::unique_ptr<SerialBackend> OpenOutput(const std::string& portName,
                                                      const std::string& path, MXUserRecLock* lock,
                                                      NotifyFn notify, void* data);
-    ~SerialBackend();
+    ~SerialBackend() override;
+    // The port goes, and the machine restarts.
+    static void Keep(std::unique_ptr<SerialBackend> backend);
 
     // What the peer doesn't take at once waits for it. A sender that goes on in spite of congestion
     // soon loses bytes.
@@ -130,9 +134,11 @@ class SerialBackend {
     static void OnTimer(void* backend);
 
     const std::string name_;
-    MXUserRecLock* const lock_;
-    const NotifyFn notify_;
-    void* const data_;
+    std::string settings_;  // what it was opened with
+    // The port's.
+    MXUserRecLock* lock_;
+    NotifyFn notify_;
+    void* data_;
 
     Descriptor peer_;
     bool isSocket_ = false;

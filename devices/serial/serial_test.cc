@@ -36,6 +36,9 @@ int ioctl(int fd, unsigned long request, ...) noexcept {
 TcpPeer peerOfPort = TcpPeer::Own;
 TcpPeer TcpPeer_Find(int) { return peerOfPort; }
 
+bool restarts = false;
+bool PowerCycle_IsRestarting() { return restarts; }
+
 // The fixture keeps descriptors' callbacks among its timers.
 
 namespace {
@@ -86,6 +89,9 @@ class Serial : public fakeGuest::Guest {
         Guest::SetUp();
         ASSERT_TRUE(PowerOnModule("LED"));
         Configure("serial0.present = TRUE\n");
+        CreatePort();
+    }
+    void CreatePort() {
         port_ = Serial_New(0);
         Serial_EnablePort(port_, DATA, kLine);
         Out(FCR, 1, 0x01);
@@ -280,6 +286,32 @@ TEST_F(Serial, ServesOnePeerAfterTheOther) {
     Send("to second");
     EXPECT_EQ(ReadFrom(second, 9), "to second");
     Disconnect();
+    EXPECT_FALSE(std::filesystem::exists(path_));
+}
+
+// As to get a device.
+TEST_F(Serial, KeepsItsPeerWhileTheMachineRestarts) {
+    const auto restart = [&] {
+        restarts = true;
+        Serial_DisablePort(port_);
+        Device_Remove(Device_Lookup("serial0"));
+        CreatePort();
+        restarts = false;
+    };
+    ASSERT_TRUE(Connect("pipe", path_));
+    const Descriptor peer = OpenSocket(connect);
+    RunPollLoop();
+    restart();
+    WriteTo(peer, "meanwhile");
+    ASSERT_TRUE(Connect("pipe", path_));
+    EXPECT_EQ(Receive(9), "meanwhile");
+    Send("to the same");
+    EXPECT_EQ(ReadFrom(peer, 11), "to the same");
+
+    // Unless the port leads elsewhere now.
+    restart();
+    ASSERT_TRUE(Connect("file", files_.Path("output")));
+    EXPECT_EQ(ReadFrom(peer, 1), "");
     EXPECT_FALSE(std::filesystem::exists(path_));
 }
 

@@ -572,17 +572,28 @@ TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
     EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("m.qev is suspended"));
     std::filesystem::remove(Path("m.vmss"));
 
+    // The settings of an encrypted machine can't be read: what is beside its file tells.
+    WriteFile("m.qev", "encryption.keySafe = \"sealed\"\nencryption.data = \"sealed\"\n");
+    WriteFile("m-0123abcd.vmss", "state");
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("seems to be suspended"));
+    std::filesystem::rename(Path("m-0123abcd.vmss"), Path("m-old-0123abcd.vmss"));
+    EXPECT_THAT(
+        Shell(makeDisk + " --grow d.vuvu 4"),
+        testing::AllOf(HasSubstr("could only be looked for beside it"), Not(HasSubstr("FAILED"))));
+    image.resize(4 * kMegabyte);
+    EXPECT_TRUE(Holds("d.vuvu", image));
+
     CreateChild("d.vuvu", "child.vuvu");
-    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("child.vuvu builds on d.vuvu"));
-    EXPECT_THAT(Shell("mkdir links; ln -s ../d.vuvu links; " + makeDisk + " --grow links/d.vuvu 4"),
+    EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 5"), HasSubstr("child.vuvu builds on d.vuvu"));
+    EXPECT_THAT(Shell("mkdir links; ln -s ../d.vuvu links; " + makeDisk + " --grow links/d.vuvu 5"),
                 HasSubstr("child.vuvu builds on links/d.vuvu"));
-    EXPECT_THAT(Shell(makeDisk + " --grow child.vuvu 4"), HasSubstr("FAILED"));
+    EXPECT_THAT(Shell(makeDisk + " --grow child.vuvu 5"), HasSubstr("FAILED"));
     DiskImage newer = image;
     Scribble("child.vuvu", &newer, 2);
     {
         const TestDisk running = Open("child.vuvu");
         EXPECT_THAT(Shell(makeDisk + " --raw child.vuvu raw"), HasSubstr("is in use"));
-        EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 4"), HasSubstr("is in use"));
+        EXPECT_THAT(Shell(makeDisk + " --grow d.vuvu 5"), HasSubstr("is in use"));
     }
     ASSERT_THAT(Shell(makeDisk + " --raw child.vuvu raw"), IsEmpty());
     EXPECT_EQ(ReadFile("raw"), Secret_AsText(newer));

@@ -70,6 +70,9 @@ class GdbSession {
     // What to send to have the debugger show a text. The target runs.
     std::string Print(std::string_view text);
 
+    // The debugger believes the target to be stopped, or has asked for a stop.
+    bool AwaitsStop() const { return !_isRunning || _wantsInterrupt; }
+
     // The debugger has detached: close the connection when all is sent.
     bool IsDetached() const { return _isDetached; }
 

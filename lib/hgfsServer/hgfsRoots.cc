@@ -18,6 +18,9 @@
 #include "lib/file/file.h"
 #include "lib/hgfsServer/hgfsMounts.h"
 #include "lib/hgfsServer/hgfsName.h"
+#include "lib/log/guestLog.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
 #include "lib/unicode/unicode.h"
 
 namespace {
@@ -325,8 +328,21 @@ int HgfsRoots::CheckNewLink(int directory, const std::string& name) const {
 }
 
 void HgfsRoots::MarkForLink(int directory) {
-    if (!HasGuestLinks(directory)) {
-        (void)setxattr(PathOf(directory).c_str(), kGuestLinks, "", 0, 0);
+    if (HasGuestLinks(directory)) {
+        return;
+    }
+    const int error = setxattr(PathOf(directory).c_str(), kGuestLinks, "", 0, 0) == 0 ? 0 : errno;
+    const std::string path = Posix_ReadLink(PathOf(directory)).value_or("?");
+    if (error == 0) {
+        GUEST_LOG(
+            "HGFS: A guest makes links in '%s'. Shares that follow links won't follow any there, "
+            "until \"setfattr -x %s DIRECTORY\" allows it again.\n",
+            path.c_str(), kGuestLinks);
+    } else {
+        GUEST_LOG(
+            "HGFS: A guest makes links in '%s', and that can't be noted there: %s. Another share "
+            "of the directory may follow them.\n",
+            path.c_str(), Err_ErrnoToString(error));
     }
 }
 

@@ -139,6 +139,7 @@ TEST(VNCKeyboard, PassesScanCodesOn) {
 
 TEST(VNCKeymap, ABadFileIsNone) {
     EXPECT_EQ(VNCKeymap_LoadFile("/nowhere"), nullptr);
+    EXPECT_EQ(VNCKeymap_LoadFile("/dev/ptmx"), nullptr);  // where a read would wait
     EXPECT_EQ(LoadKeymap("keysym.0x41 = \"\"\n"), nullptr);
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "lib/dict/dictionary.h"
+#include "lib/file/file.h"
 #include "lib/log/log.h"
 
 struct VNCKeymap {
@@ -161,7 +162,8 @@ bool ParseKey(std::string_view name, std::string_view value, VNCKey* key) {
 
 std::shared_ptr<const VNCKeymap> VNCKeymap_LoadFile(const std::string& path) {
     const DictionaryPtr dictionary = Dictionary_Create();
-    if (!Dictionary_LoadMsgs(dictionary.get(), path.c_str(), nullptr)) {
+    // A device may never have anything to read, or never end.
+    if (!File_IsFile(path) || !Dictionary_LoadMsgs(dictionary.get(), path.c_str(), nullptr)) {
         return nullptr;
     }
     std::vector<VNCKey> keys;

@@ -1,7 +1,10 @@
 // What a user interface may ask of the MKS, and hears of it.
 #include "mks/main/mksControlMgr.h"
 
+#include <functional>
+#include <map>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "lib/log/log.h"
@@ -19,12 +22,24 @@
 #include "mks/role/local/mksRoleLocal.h"
 #include "mks/swb/swbListeners.h"
 #include "mks/swb/swbWindow.h"
+#include "qev/main/powerCycle.h"
 
 namespace {
 
 // Under the MKS lock.
 std::optional<MKSControlLimits> limits;
 uint64_t numConnections = 0;  // so far; tells for which a late answer is
+bool isPaused = false;        // until the machine has restarted
+
+// What the peer has set, which it doesn't say again when the machine has restarted. By the kind of
+// the setting and its number within.
+enum class Wish { GrabPref, MouseMode, GUIKeyDelay, ButtonDownUngrab, Window, Release };
+std::map<std::pair<Wish, uint32_t>, std::function<void()>> wishes;
+
+void Follow(Wish kind, uint32_t number, std::function<void()> wish) {
+    wish();
+    wishes[{kind, number}] = std::move(wish);
+}
 
 // ---- What the peer wants -----------------------------------------------------------------------
 
@@ -196,14 +211,26 @@ constexpr MKSControlHandlers kHandlers = {
     .connected = OnReady,
     .pingAnswered = OnPingAnswered,
     .closeConsole = CloseConsole,
-    .defineWindow = DefineWindow,
-    .setGrabPref = SetGrabPref,
-    .setMouseMode = SetMouseMode,
-    .setGUIKeyDelay = SetGUIKeyDelay,
+    .defineWindow =
+        [](const MKSControlWindow& window) {
+            Follow(Wish::Window, window.id, [=] { DefineWindow(window); });
+        },
+    .setGrabPref =
+        [](MKSControlPref pref, bool isOn) {
+            Follow(Wish::GrabPref, static_cast<uint32_t>(pref), [=] { SetGrabPref(pref, isOn); });
+        },
+    .setMouseMode =
+        [](MKSControlMouseMode mode) { Follow(Wish::MouseMode, 0, [=] { SetMouseMode(mode); }); },
+    .setGUIKeyDelay =
+        [](uint32_t delayMs) { Follow(Wish::GUIKeyDelay, 0, [=] { SetGUIKeyDelay(delayMs); }); },
     .grab = Grab,
     .ungrab = Ungrab,
-    .release = MKS_Release,
-    .allowButtonDownUngrab = MKSCursorPosition_SetButtonDownUngrab,
+    .release = [](bool isStart) { Follow(Wish::Release, 0, [=] { MKS_Release(isStart); }); },
+    .allowButtonDownUngrab =
+        [](bool isAllowed) {
+            Follow(Wish::ButtonDownUngrab, 0,
+                   [=] { MKSCursorPosition_SetButtonDownUngrab(isAllowed); });
+        },
     .guestRequest = MKSRole_GHIRequest,
     .setDisplays = SetDisplays,
 };
@@ -230,12 +257,25 @@ bool OnReceived(std::span<const uint8_t> bytes) {
 void OnDisconnected() {
     numConnections++;
     MKSControl_Reset();
+    wishes.clear();
     Log("MKSControlMgr: disconnected\n");
+}
+
+void RepeatWishes(void*) {
+    const MKSGLLockScope gl;
+    const MKSLockScope lock;
+    for (const auto& [setting, wish] : wishes) {
+        wish();
+    }
 }
 
 // A machine without the socket has no windows, and runs all the same.
 void PowerOn() {
     MKS_Log(1, "MKSControlMgr: Powering on MKSControlMgr\n");
+    if (std::exchange(isPaused, false) && MKSControlSocket_Continue()) {
+        MKSThread_RunLater(RepeatWishes, nullptr);
+        return;
+    }
     MKSControl_Init(kHandlers);
     if (!MKSControlSocket_Open(
             {.connected = OnConnected, .received = OnReceived, .disconnected = OnDisconnected})) {
@@ -244,11 +284,22 @@ void PowerOn() {
 }
 
 void PowerOff() {
-    MKSControlSocket_Close();
     limits.reset();
+    isPaused = PowerCycle_IsRestarting();
+    if (isPaused) {
+        MKSControlSocket_Pause();
+    } else {
+        MKSControlSocket_Close();
+    }
 }
 
-MKS_MODULE_ROW(22, "MKSControlMgr", .powerOn = PowerOn, .powerOff = PowerOff);
+void Exit() {
+    if (isPaused) {  // the restart has failed
+        MKSControlSocket_Close();
+    }
+}
+
+MKS_MODULE_ROW(22, "MKSControlMgr", .exit = Exit, .powerOn = PowerOn, .powerOff = PowerOff);
 
 }  // namespace
 

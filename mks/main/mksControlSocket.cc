@@ -141,12 +141,16 @@ void Deliver(void*) {
     }
 }
 
-void OnReceived(void* data, int length, AsyncSocket*, void*) {
-    const auto* const bytes = static_cast<const uint8_t*>(data);
-    control.received.insert(control.received.end(), bytes, bytes + length);
+void ScheduleDelivery() {
     if (!control.isDeliveryScheduled) {
         control.isDeliveryScheduled = MKSThread_RunLater(Deliver, nullptr);
     }
+}
+
+void OnReceived(void* data, int length, AsyncSocket*, void*) {
+    const auto* const bytes = static_cast<const uint8_t*>(data);
+    control.received.insert(control.received.end(), bytes, bytes + length);
+    ScheduleDelivery();
 }
 
 void OnAccepted(AsyncSocket* asock, void*) {
@@ -210,6 +214,20 @@ void MKSControlSocket_Close() {
         AsyncSocket_Close(std::exchange(control.listener, nullptr));
         Posix_Unlink(control.path);
     }
+}
+
+void MKSControlSocket_Pause() {
+    if (control.hasFailed) {
+        Disconnect();
+    }
+    control.isDeliveryScheduled = false;
+}
+
+bool MKSControlSocket_Continue() {
+    if (!control.received.empty()) {
+        ScheduleDelivery();
+    }
+    return control.listener != nullptr;
 }
 
 void MKSControlSocket_Write(std::span<const uint8_t> bytes) {

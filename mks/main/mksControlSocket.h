@@ -29,5 +29,9 @@ struct MKSControlSocketCallbacks {
 // False, with the reason in the log, when there can't be such a socket.
 [[nodiscard]] bool MKSControlSocket_Open(const MKSControlSocketCallbacks& callbacks);
 void MKSControlSocket_Close();
+// The machine restarts, and the MKS with it: the socket stays open, and what comes meanwhile waits.
+// Continue returns false when it wasn't open.
+void MKSControlSocket_Pause();
+bool MKSControlSocket_Continue();
 // Copies the bytes. Without a connection they are dropped.
 void MKSControlSocket_Write(std::span<const uint8_t> bytes);

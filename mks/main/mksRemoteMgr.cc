@@ -33,6 +33,7 @@
 #include "mks/role/local/mksRoleLocal.h"
 #include "qev/calls/screen.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/main/powerCycle.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ struct Console {
 // to read them. The console lock is never held while another module is called.
 struct RemoteMgr {
     bool isPowered = false;
+    bool isPaused = false;  // until the machine has restarted: all else here stays as it is
     bool isServerActive = false;
     MKSVNCSettings settings;            // the server's, while it is active
     std::optional<DesKeySchedule> key;  // for new consoles
@@ -258,14 +260,35 @@ void Init() {
     }
 }
 
+void Reset() {
+    const ExclLockScope lock(consoleLock);
+    remoteMgr = {};
+}
+
+void CloseAll() {
+    CloseConsoles([](const Console&) { return true; });
+    RemoveEnded(true);
+    StopServer();
+    Reset();
+}
+
 void Exit() {
+    if (remoteMgr.isPaused) {  // the restart has failed
+        CloseAll();
+    }
     MKSAuthdListener_Exit();
     MXUser_DestroyExclLock(std::exchange(consoleLock, nullptr));
 }
 
-void Reset() {
-    const ExclLockScope lock(consoleLock);
-    remoteMgr = {};
+void Start() {
+    if (std::exchange(remoteMgr.isPaused, false)) {
+        VNCBackend_ContinueAll();
+        ScheduleCleanup();
+        MKSRole_PublishConnections();
+    } else {
+        Reset();
+        VNCBackend_Init();
+    }
 }
 
 bool PowerOn() {
@@ -279,8 +302,7 @@ bool PowerOn() {
                     "display subsystem.\n");
         return false;
     }
-    Reset();
-    VNCBackend_Init();
+    Start();
     MKSVmdb_SetListeningForConnections(true);
     remoteMgr.displayName =
         mks.config.displayName.value_or(ProductState_GetName()).substr(0, kLongestName);
@@ -298,11 +320,15 @@ void PowerOff() {
         return;
     }
     MKSVmdb_SetListeningForConnections(false);
-    CloseConsoles([](const Console&) { return true; });
-    RemoveEnded(true);
-    StopServer();
     MKSAuthdListener_PowerOff();
-    Reset();
+    if (PowerCycle_IsRestarting()) {
+        VNCBackend_PauseAll();
+        remoteMgr.isPowered = false;
+        remoteMgr.isPaused = true;
+        remoteMgr.isCleanupScheduled = false;
+    } else {
+        CloseAll();
+    }
 }
 
 }  // namespace

@@ -61,7 +61,8 @@ void DefineScreen(uint32_t width, uint32_t height, uint32_t colour) {
 
 std::string told;  // to the user
 
-TcpPeer peer;  // who connects
+TcpPeer peer;   // who connects
+bool restarts;  // the machine does
 
 // The host's daemon, which hands `handedOver` over.
 int daemonPipe[2] = {-1, -1};
@@ -99,6 +100,7 @@ void MKSInputSource_SendPointer(MKSInputSource*, const MKSMouseReport& report, u
 void MKSRole_PublishConnections() {}
 void MKS_PostMsg(MsgSeverity, const char* message, ...) { told += message; }
 TcpPeer TcpPeer_Find(int) { return peer; }
+bool PowerCycle_IsRestarting() { return restarts; }
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return daemonPipe[0]; }
@@ -304,6 +306,53 @@ TEST_F(RemoteDisplay, KeepsAListOfItsClients) {
     EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 2U);
     Settle();
     EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 1U);
+}
+
+// As to get a device. Its screens go with it, and come back.
+TEST_F(RemoteDisplay, KeepsItsClientsWhileTheMachineRestarts) {
+    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
+    PowerOn();
+    const auto viewer = Connect();
+    ASSERT_TRUE(viewer->Open("secret")) << viewer->error();
+    viewer->SetEncodings({RFB_ZRLE, RFB_DESKTOP_SIZE});
+    ASSERT_TRUE(viewer->WaitFor([&] { return viewer->At(319, 199) == kGreen; }));
+    const auto early = Connect();
+    Settle();
+    const auto notGreeted = Connect();
+    PumpedSocket::Pump();
+    const auto powerOff = [] {
+        const MKSLockScope lock;
+        restarts = true;
+        screen.isDefined = false;
+        VNCSWB_ScreenChanged(screen.id, SWB_SCREEN_DESTROYED);
+        mksModuleRow26.powerOff();
+    };
+    powerOff();
+    EXPECT_FALSE(isWatched);
+    const auto late = Connect();
+    viewer->Type("a");
+    viewer->RequestUpdate(true);
+    PowerOn();
+    restarts = false;
+    Settle();
+    EXPECT_EQ(typed, "4 -4 ");
+    EXPECT_EQ(MKSRemoteMgr_ListConsoles().removed, 0U);
+
+    DefineScreen(640, 480, 0x0000FF);
+    ASSERT_TRUE(viewer->WaitFor([&] {
+        return viewer->width == 640 && viewer->At(639, 479) == 0x0000FF;
+    })) << viewer->error();
+    for (RfbClient* const client : {early.get(), notGreeted.get(), late.get()}) {
+        ASSERT_TRUE(client->Open("secret")) << client->error();
+        EXPECT_EQ(client->width, 640);
+    }
+
+    // It doesn't come back.
+    powerOff();
+    restarts = false;
+    mksModuleRow26.exit();
+    EXPECT_FALSE(viewer->ReadMessage());
+    mksModuleRow26.init();
 }
 
 // Clients of the test's own, from any address of this host.

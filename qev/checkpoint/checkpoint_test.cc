@@ -209,13 +209,14 @@ TEST_F(Checkpoint, FindsTheSuspendFileWhereItPutsIt) {
         std::ofstream(path).put('x');
         ASSERT_FALSE(CheckpointRecordVMState(path, false).Failed());
         EXPECT_TRUE(File_IsSameFile(Checkpoint_FindVMStateFile()->path, path));
+        EXPECT_FALSE(Checkpoint_FindVMStateFile()->readOnly);
         EXPECT_TRUE(Checkpoint_DeleteState(path) && Checkpoint_ClearVMState());
         EXPECT_FALSE(Checkpoint_FindVMStateFile().has_value());
     }
 }
 
 // A machine from elsewhere can name any file of its new user's as its state.
-TEST_F(Checkpoint, DeletesNoStateOfAnotherMachine) {
+TEST_F(Checkpoint, UsesUpNoStateOfAnotherMachine) {
     const std::string directory = *ConfigDB_GetConfigDir();
     const std::string elsewhere = directory + "/elsewhere";
     std::filesystem::create_directory(elsewhere);
@@ -223,6 +224,10 @@ TEST_F(Checkpoint, DeletesNoStateOfAnotherMachine) {
         std::ofstream(elsewhere + name) << "precious";
     }
     std::filesystem::create_symlink("elsewhere/work.vmss", directory + "/link.vmss");
+    for (const char* const name : {"/elsewhere/work.vmss", "/link.vmss"}) {
+        Configure("checkpoint.vmState = " + directory + name + "\n");
+        EXPECT_TRUE(Checkpoint_FindVMStateFile()->readOnly) << name;
+    }
     EXPECT_TRUE(Checkpoint_DeleteState(elsewhere + "/work.vmss"));
     EXPECT_TRUE(Checkpoint_DeleteState(directory + "/link.vmss"));
     EXPECT_FALSE(File_IsSymbolicLink(directory + "/link.vmss"));

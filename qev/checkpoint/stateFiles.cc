@@ -162,10 +162,13 @@ std::optional<CheckpointStateFile> Checkpoint_FindVMStateFile() {
     const std::string searchPath =
         File_PrependToPath(ConfigDB_GetString(".", "fileSearchPath").value_or("."),
                            SuspendDirectory(CheckpointExplain::No));
+    const std::string path =
+        File_FindFileInSearchPath(name, searchPath, ConfigDB_GetConfigDir().value_or("."))
+            .value_or(name);
+    // Another machine's state isn't this one's to use up, nor is the memory beside it.
     return CheckpointStateFile{
-        .path = File_FindFileInSearchPath(name, searchPath, ConfigDB_GetConfigDir().value_or("."))
-                    .value_or(name),
-        .readOnly = ConfigDB_GetBool(false, kSnapshotStateReadOnlyKey),
+        .path = path,
+        .readOnly = ConfigDB_GetBool(false, kSnapshotStateReadOnlyKey) || !IsOwnState(path),
     };
 }
 

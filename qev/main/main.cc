@@ -285,8 +285,10 @@ void RedirectStandardStreams() {
         if (!path) {
             continue;
         }
-        const Descriptor file(Posix_Open(*path, flags | O_CREAT | O_APPEND | O_CLOEXEC, 0644));
-        if (file && dup2(file.Get(), fd) == fd) {
+        // Without O_NONBLOCK, opening a pipe would wait for a program at its other end.
+        const Descriptor file(Posix_Open(
+            *path, flags | O_CREAT | O_APPEND | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, 0644));
+        if (file && fcntl(file.Get(), F_SETFL, O_APPEND) == 0 && dup2(file.Get(), fd) == fd) {
             Log("Redirected %s to %s.\n", name, path->c_str());
         } else {
             const int error = errno;

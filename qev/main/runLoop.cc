@@ -33,6 +33,7 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/powerCycleInt.h"
 #include "qev/main/qevInt.h"
+#include "qev/main/restart.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/operations/operations.h"
@@ -282,6 +283,7 @@ void EndOperations() {
 // The guest runs, or there won't be one: those who have waited for that go on.
 void EndWaiting() {
     restart = {};
+    Restart_DropKept();
     Zorad_EndRestart();
     QEVCarryOutLater();
 }

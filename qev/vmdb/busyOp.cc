@@ -16,6 +16,8 @@ constexpr char kExecState[] = "qev/execState/val";
 constexpr char kExecNew[] = "qev/execState/new";
 constexpr char kPoweredOn[] = "poweredOn";
 constexpr char kPoweredOff[] = "poweredOff";
+constexpr char kSuspended[] = "suspended";
+constexpr char kFastSuspended[] = "fastSuspended";
 
 struct BusyOp {
     std::string request;  // its absolute path
@@ -105,9 +107,9 @@ VmdbError HandlePoweredOff(VmdbCtx* context) {
         case APPSTATE_SUSPENDED_READ_ONLY:
         case APPSTATE_SUSPENDED:
         case APPSTATE_SUSPENDED_OTHER:
-            return SetExecState(context, "suspended");
+            return SetExecState(context, kSuspended);
         case APPSTATE_HANDED_OVER:
-            return SetExecState(context, "fastSuspended");
+            return SetExecState(context, kFastSuspended);
         default:
             break;
     }
@@ -146,21 +148,22 @@ VmdbError EndCurrentExecReq(VmdbCtx* context) {
     const std::string request = busyOp->request;
     VMDB_TRY(Vmdb_SetCurrentPath(context, request));
     std::string wanted;
+    std::string state;
     bool reset;
     VMDB_TRY(Vmdb_Get(context, "val", &wanted));
     VMDB_TRY(Vmdb_GetBool(context, "param/reset", &reset));
-    const VmdbError reached = Vmdb_TestEqual(context, "../../val", wanted);
-    VMDB_TRY(reached);
+    VMDB_TRY(Vmdb_Get(context, "../../val", &state));
     // Where the state isn't as wanted, the user has been told why.
-    return reached == VMDB_SUCCESS || reset ? QEVVmdbEndBusyOp(request, VMDB_SUCCESS, true)
-                                            : QEVVmdbEndBusyOp(request, VMDB_MESSAGE_SHOWN, false);
+    return reset || QEVVmdbIsReached(wanted, state)
+               ? QEVVmdbEndBusyOp(request, VMDB_SUCCESS, true)
+               : QEVVmdbEndBusyOp(request, VMDB_MESSAGE_SHOWN, false);
 }
 
 VmdbError QueueSuspend(VmdbCtx* context, const char* softOption) {
     std::string request;
     VMDB_TRY(Vmdb_NewArrayIndex(context, "qev/execState/req/#", &request));
     VMDB_TRY(Vmdb_GetAbsPath(context, request, &request));
-    VMDB_TRY(Vmdb_Set(context, request + "val", "suspended"));
+    VMDB_TRY(Vmdb_Set(context, request + "val", kSuspended));
     if (softOption != nullptr) {
         VMDB_TRY(Vmdb_Set(context, request + "param/softOption", softOption));
     }
@@ -220,6 +223,10 @@ VmdbError QEVVmdbEndBusyOp(const std::string& request, VmdbError error, bool ok)
     busyOp.reset();
     Vmdb_HoldCallbacks(QEVVmdb_GetRequestCtx(), VmdbHold::Release);
     return written;
+}
+
+bool QEVVmdbIsReached(const std::string& wanted, const std::string& state) {
+    return wanted == state || (wanted == kFastSuspended && state == kSuspended);
 }
 
 void QEVVmdbRefuseRequest(const std::string& request) {

@@ -24,6 +24,10 @@ std::unique_ptr<VmdbCtx> QEVVmdbBeginBusyOpFromVmdbUpdate(std::span<const VmdbUp
 // reason. VMDB_FALSE when the request isn't the busy one.
 VmdbError QEVVmdbEndBusyOp(const std::string& request, VmdbError error, bool ok);
 
+// Whether a machine in that execution state is as a client wants it. A fast suspend saves the
+// machine like any other where no process takes it over.
+bool QEVVmdbIsReached(const std::string& wanted, const std::string& state);
+
 // The request won't be carried out any more. One that has its outcome keeps it.
 void QEVVmdbRefuseRequest(const std::string& request);
 

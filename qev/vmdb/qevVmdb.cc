@@ -17,6 +17,7 @@
 #include "lib/vmdbpoll/onPoll.h"
 #include "lib/vmdbschema/vmSchema.h"
 #include "lib/vmdbsecure/stdSecPolicy.h"
+#include "qev/main/appState.h"
 #include "qev/main/qev.h"
 #include "qev/vmdb/connections.h"
 
@@ -227,6 +228,16 @@ bool QEVVmdb_Publish(const char* name, const std::function<VmdbError(VmdbCtx*)>&
     return error >= 0;
 }
 
+VmdbError QEVVmdb_Increment(VmdbCtx* context, const std::string& path) {
+    int32_t number;
+    VMDB_TRY(Vmdb_GetInt(context, path, &number));
+    return Vmdb_SetInt(context, path, static_cast<int32_t>(static_cast<uint32_t>(number) + 1));
+}
+
+VmdbError QEVVmdb_CountConfigChange(VmdbCtx* context) {
+    return QEVVmdb_Increment(context, kConfigGeneration);
+}
+
 void QEVVmdb_EnableIdleExit() { enableIdleExit = true; }
 
 void QEVVmdb_LogFailure(const char* name, VmdbError error) {
@@ -241,11 +252,13 @@ void QEVVmdb_Require(const char* name, VmdbError error) {
 
 bool QEVVmdb_LateInit() {
     QEVVmdb_LoadConfig();
+    // The machine may be suspended, which only its configuration tells.
+    QEVVmdb_ChangeStateCallback(static_cast<int>(AppStateVariable::Power), APPSTATE_POWERED_OFF);
     VmdbCtx* const context = binding.requests.get();
     // Clients tell by this number whether they have seen the newest configuration.
     const auto generation = static_cast<int32_t>(time(nullptr));
     if (Vmdb_SetCurrentPath(context, kVmPath) < 0 ||
-        Vmdb_SetInt(context, "qev/cfgState/val/generationNo", generation) < 0) {
+        Vmdb_SetInt(context, kConfigGeneration, generation) < 0) {
         Log("%s: the configuration has no generation number.\n", __func__);
     }
     if (ConfigDB_GetBool(true, "qev.acceptConnections") && !QEVVmdb_ListenForClients()) {

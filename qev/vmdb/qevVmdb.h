@@ -17,6 +17,9 @@
 #include "qev/calls/vmdb.h"
 
 inline constexpr char kVmPath[] = "/vm/#_QEV";
+// Counts the changes of the configuration. A client's request names the count of the tree that it
+// has copied.
+inline constexpr char kConfigGeneration[] = "/vm/#_QEV/qev/cfgState/val/generationNo";
 
 VmdbDb* QEVVmdb_GetDb();  // null outside the process's life
 
@@ -38,6 +41,11 @@ void QEVVmdb_EnableIdleExit();
 // Runs `write` in one transaction, with a context at the machine's root; again when another thread
 // has come between. False on failure, which is logged and has changed nothing. Any thread.
 bool QEVVmdb_Publish(const char* name, const std::function<VmdbError(VmdbCtx*)>& write);
+
+// Adds 1 to a number.
+VmdbError QEVVmdb_Increment(VmdbCtx* context, const std::string& path);
+// Outdates the requests of clients that have copied the configuration before.
+VmdbError QEVVmdb_CountConfigChange(VmdbCtx* context);
 
 // Logs a failure as "NAME failed: ret = TEXT". Any thread.
 void QEVVmdb_LogFailure(const char* name, VmdbError error);

@@ -83,16 +83,23 @@ bool QEVVmdb_SetStreamInfo(int32_t sizeMB, int32_t downloadRate) {
 
 // ---- The machine's identity --------------------------------------------------------------------
 
-bool QEVVmdb_SetUUIDLocation(const std::string& uuid) {
-    return QEVVmdb_Publish(__func__, [&](VmdbCtx* context) {
-        return Vmdb_Set(context, "qev/cfgState/val/uuid/location", uuid);
+namespace {
+
+// A client that has copied the configuration before would take the identity back.
+bool SetUUID(const char* name, const char* path, const std::string& uuid) {
+    return QEVVmdb_Publish(name, [&](VmdbCtx* context) -> VmdbError {
+        VMDB_TRY(Vmdb_Set(context, path, uuid));
+        return QEVVmdb_CountConfigChange(context);
     });
 }
 
+}  // namespace
+
+bool QEVVmdb_SetUUIDLocation(const std::string& uuid) {
+    return SetUUID(__func__, "qev/cfgState/val/uuid/location", uuid);
+}
 bool QEVVmdb_SetUUIDBios(const std::string& uuid) {
-    return QEVVmdb_Publish(__func__, [&](VmdbCtx* context) {
-        return Vmdb_Set(context, "qev/cfgState/val/uuid/bios", uuid);
-    });
+    return SetUUID(__func__, "qev/cfgState/val/uuid/bios", uuid);
 }
 
 bool QEVVmdb_SetLogFileName(const std::string& path) {

@@ -9,6 +9,7 @@
 #include <optional>
 #include <vector>
 
+#include "lib/dict/dictionary.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/jobs/grow.h"
@@ -47,10 +48,44 @@ bool OpenDisk(const std::string& path, uint32_t flags, std::unique_ptr<DiskLibHa
         fprintf(stderr, "makeDisk: %s is in use: power its machine off first\n", path.c_str());
         return false;
     }
+    if (error == DISKLIB_NEEDKEY) {
+        fprintf(stderr,
+                "makeDisk: %s is encrypted, and only its machine has the key. For more room, give "
+                "the machine a second disk\n",
+                path.c_str());
+        return false;
+    }
     return Succeeded(error, path);
 }
 
 // ---- Who else relies on the disk's size ------------------------------------------------------
+
+// Its settings can't be read here: neither its disks nor where its state and its snapshots are.
+bool IsEncrypted(const std::string& machine) {
+    const DictionaryPtr config = Dictionary_Create();
+    return Dictionary_LoadMsgs(config.get(), machine.c_str(), nullptr) &&
+           Dictionary_IsEncrypted(config.get());
+}
+
+// A suspended machine has its state beside its file, unless its settings name another directory:
+// "my-0123abcd.vmss" is that of "my.qev". Empty without one.
+std::string FindStateBeside(const std::string& machine) {
+    constexpr size_t kNumberLength = 8;
+    std::string directory;
+    std::string name;
+    File_GetPathName(machine, &directory, &name);
+    const std::string stem = File_DropExtension(name);
+    for (const std::string& file :
+         File_ListDirectory(directory).value_or(std::vector<std::string>{})) {
+        const std::string state = File_DropExtension(file);
+        if (file.ends_with(".vmss") &&
+            (state == stem ||
+             (state.starts_with(stem + "-") && state.size() == stem.size() + 1 + kNumberLength))) {
+            return file;
+        }
+    }
+    return "";
+}
 
 bool IsSuspendedWith(const std::string& machine, const std::string& disk) {
     std::vector<std::string> states;
@@ -81,6 +116,14 @@ bool MaySizeChange(const std::string& path, bool isEmpty, const std::string& mac
         return false;
     }
     for (const std::string& other : machines) {
+        const std::string state = IsEncrypted(other) ? FindStateBeside(other) : "";
+        if (!state.empty()) {
+            fprintf(stderr,
+                    "makeDisk: %s is encrypted, and seems to be suspended, as %s is beside it: "
+                    "resume it and shut it down first\n",
+                    other.c_str(), state.c_str());
+            return false;
+        }
         if (IsSuspendedWith(other, path)) {
             fprintf(stderr,
                     "makeDisk: %s is suspended, and its guest goes on with the disk as it is: "
@@ -95,8 +138,17 @@ bool MaySizeChange(const std::string& path, bool isEmpty, const std::string& mac
                 "makeDisk: %s builds on %s, as after a snapshot, and would become useless: "
                 "delete the machine's snapshots and consolidate its disks first\n",
                 dependent.c_str(), path.c_str());
+        return false;
     }
-    return dependent.empty();
+    for (const std::string& other : machines) {
+        if (IsEncrypted(other)) {
+            fprintf(stderr,
+                    "makeDisk: %s is encrypted: a saved state and snapshots could only be looked "
+                    "for beside it and beside the disk\n",
+                    other.c_str());
+        }
+    }
+    return true;
 }
 
 // ---- Copying ---------------------------------------------------------------------------------

@@ -21,7 +21,8 @@ inline volatile sig_atomic_t interrupted;  // the user wants an end
 // Refuses a disk on which others build, and one of a suspended machine, whose guest goes on with
 // the size that it knows. A disk doesn't tell who builds on it: those of the machines beside it are
 // looked at, and of `machine`, a configuration file, which is empty only if there is one beside it
-// or nobody has written to the disk yet.
+// or nobody has written to the disk yet. An encrypted machine doesn't tell its disks and states
+// either: then what is beside its file decides, and the user is told so.
 [[nodiscard]] bool GrowDisk(const std::string& path, uint64_t bytes, const std::string& machine);
 
 // What the disk shows through all its links. The image has holes where that is nothing.

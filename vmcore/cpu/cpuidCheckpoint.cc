@@ -381,6 +381,7 @@ bool CPUID_AskResumeAnyway(Fit fit, bool ignore, const CPUIDSet& guest) {
 
 // ---- With "featureCompat.enable" ---------------------------------------------------------------
 
+// Else the question that follows begins with what is missing.
 bool HostHasFeatures(const CPUIDSet& guest) {
     VMFeatureReqs reqs = {FeatureCompat_GetNames()};
     VMFeatureCaps caps = {FeatureCompat_GetNames()};
@@ -390,6 +391,9 @@ bool HostHasFeatures(const CPUIDSet& guest) {
     if (!unmet.entries.empty()) {
         Log("VM requirements not satisfied by host:\n");
         VMFeature_LogReqs(unmet);
+        for (const auto& [name, req] : unmet.entries) {
+            VMFeature_ReportUnmet(caps, name, req);
+        }
     }
     return unmet.entries.empty();
 }

@@ -403,7 +403,7 @@ TEST_F(GuestCPUID, MovesOnlyToHostsThatFit) {
         {kSkylake, kSkylake, "", kNo, Same, ""},
         {noAES, kSkylake, "", kNo, Same, ""},
         {kSkylake, noAES, "", kNo, Refused, "cpuid.aes - Bool:Min:1"},
-        {kSkylake, noAES, "", kYes, Rebuilt, "features supported by the processors"},
+        {kSkylake, noAES, "", kYes, Rebuilt, "Feature 'cpuid.aes' was absent"},
         {kSkylake, noAES, "featMask.kpl.cpuid.PSN = Max:0", kYes, Refused, "cpuid.aes"},
         {kSkylake, kZen, "", kNo, Refused, "cpuid.intel"},
         {kSkylake, kSkylake, old, kNo, Same, "dstCPUID"},

@@ -22,6 +22,7 @@
 #include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/channel.h"
@@ -72,6 +73,7 @@ struct Stop {
 };
 std::optional<Stop> currentStop;
 bool holdsMachine = false;  // gdb does: a client sees it paused
+bool isGuestThere = false;  // else gdb waits until the machine has restarted
 
 void SetHoldsMachine(bool holds) {
     if (std::exchange(holdsMachine, holds) != holds) {
@@ -132,6 +134,9 @@ void Disconnect(Instance* instance) {
     const bool wasDebugger = instance->HasDebugger();
     AsyncSocket_SetCloseOptions(instance->connection, kFlushTimeoutMs, nullptr);
     HangUp(instance);
+    if (!isGuestThere) {
+        return;
+    }
     if (wasDebugger && !IsDebuggerThere()) {
         instance->target.RemoveAllBreakpoints();
         instance->target.Resume(GdbResume::Continue, 0);
@@ -181,7 +186,7 @@ void Received(void* buffer, int length, AsyncSocket* asock, void* data) {
 }
 
 void Receive(Instance* instance) {
-    const bool isDue = instance->connection != nullptr && !instance->isReceiving &&
+    const bool isDue = isGuestThere && instance->connection != nullptr && !instance->isReceiving &&
                        (instance->hasStopped || instance->greeting.empty()) &&
                        instance->unsentBytes < kMostUnsentBytes;
     if (!isDue) {
@@ -389,13 +394,52 @@ USER_CALL(USERCALL_DEBUG_STUB, UserCallVMLock::Free, DebugStub_MonitorCall);
 
 // ---- Power -------------------------------------------------------------------------------------
 
-void PowerOff(Device* device) {
+void CloseAll() {
     for (Instance& instance : instances) {
         instance.listensAtStart = false;
         Disconnect(&instance);
         if (instance.listener != nullptr) {
             AsyncSocket_Close(std::exchange(instance.listener, nullptr));
         }
+    }
+}
+
+// The machine restarts. gdb stays, and what it says meanwhile waits in its socket.
+void LeaveGuest() {
+    if (std::exchange(isGuestThere, false)) {
+        DebugStubKeepBreakpoints();
+        DebugStubRelease();
+    }
+    for (Instance& instance : instances) {
+        if (std::exchange(instance.isReceiving, false)) {
+            AsyncSocket_CancelRecvEx(instance.connection, nullptr, nullptr, nullptr, true);
+        }
+    }
+}
+
+// A guest that gdb believes to be stopped doesn't run, nor one that it was about to stop.
+void MeetGuest() {
+    if (std::exchange(isGuestThere, true)) {
+        return;
+    }
+    DebugStubRestoreBreakpoints();
+    if (!IsDebuggerThere()) {  // it has left meanwhile
+        instances[0].target.RemoveAllBreakpoints();
+    }
+    for (Instance& instance : instances) {
+        if (instance.HasDebugger() && instance.session->AwaitsStop()) {
+            instance.target.Interrupt();
+        }
+        Receive(&instance);
+    }
+}
+
+void PowerOff(Device* device) {
+    if (PowerCycle_IsRestarting()) {
+        LeaveGuest();
+    } else {
+        CloseAll();
+        isGuestThere = false;
     }
     Device_DefaultPowerOff(device);
 }
@@ -404,6 +448,7 @@ void PowerOff(Device* device) {
 void StartListening(Device*) {
     OnMainThread(
         [](void*) {
+            MeetGuest();
             for (Instance& instance : instances) {
                 if (instance.listensAtStart) {
                     Listen(&instance);
@@ -420,6 +465,9 @@ int32_t SyncCheckpoint(CheckpointState*, void*) {
             break;
         case CHECKPOINT_MODE_CONTINUE_SYNC:
             DebugStubPutBackINT3s();
+            break;
+        case CHECKPOINT_MODE_RESTORE_SYNC:  // before the guest goes on
+            MeetGuest();
             break;
         default:
             break;
@@ -449,6 +497,9 @@ bool PowerOn() {
     const bool hidesBreakpoints = ConfigDB_GetBool(true, "debugStub.hideBreakpoints");
     for (Instance& instance : instances) {
         instance.target.Init(instance.width, hidesBreakpoints);
+    }
+    if (shared->allowed == 0) {
+        CloseAll();
     }
     for (Instance& instance : instances) {
         if (!ConfigDB_GetBool(false, "debugStub.listen.%s", instance.name)) {

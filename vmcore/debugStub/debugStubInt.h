@@ -66,6 +66,11 @@ bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress);
 void DebugStubTakeOutINT3s();
 void DebugStubPutBackINT3s();
 
+// A machine that restarts in the process gets its breakpoints back. Those in guest memory are lost
+// unless the guest goes on.
+void DebugStubKeepBreakpoints();
+void DebugStubRestoreBreakpoints();
+
 // gdb no longer holds the machine, which is about to go on.
 void DebugStubRelease();
 

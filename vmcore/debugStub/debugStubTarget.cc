@@ -3,9 +3,11 @@
 #include <bit>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "lib/log/log.h"
 #include "qev/calls/graphics.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/debugStub/debugPoints.h"
@@ -189,6 +191,8 @@ bool AddPoint(const DebugStubPoint& point) {
     return number >= 0;
 }
 
+std::vector<DebugStubPoint> keptPoints;  // until the machine has restarted
+
 bool RemovePoint(const DebugStubPoint& point) {
     const int number = DebugPoints_Find(DebugPointUser::Debugger, point);
     if (number < 0) {
@@ -230,11 +234,33 @@ void DebugStubPutBackINT3s() {
     }
 }
 
+void DebugStubKeepBreakpoints() {
+    const DebugStubShared& shared = *kSharedDebugStub.Get();
+    keptPoints.clear();
+    for (size_t i = 0; i < kDebugStubPoints; i++) {
+        if ((shared.used & ~shared.ofProbes & 1u << i) != 0) {
+            keptPoints.push_back(shared.points[i]);
+        }
+    }
+    if (!PowerCycle_IsResuming()) {
+        int3s = {};
+        int3sAreOut = false;
+    }
+}
+
+void DebugStubRestoreBreakpoints() {
+    for (const DebugStubPoint& point : std::exchange(keptPoints, {})) {
+        AddPoint(point);
+    }
+    if (int3sAreOut) {
+        DebugStubPutBackINT3s();
+        TellOfINT3s();
+    }
+}
+
 void DebugStubTarget::Init(GdbSession::Width width, bool hidesBreakpoints) {
     width_ = width;
     hidesBreakpoints_ = hidesBreakpoints;
-    int3s = {};
-    int3sAreOut = false;
 }
 
 int DebugStubTarget::ThreadCount() const { return theCurrentVM->numVCPUs; }

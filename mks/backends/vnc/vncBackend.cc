@@ -31,6 +31,8 @@ struct VNCBackend {
     VNCServerPtr server;
     MKSInputSource* keyboard = nullptr;
     MKSInputSource* pointer = nullptr;
+    int64_t greetingDelayUs = 0;
+    bool isGreeted = false;
     bool hasFailed = false;
     bool isUpdateScheduled = false;
     bool isPolling = false;
@@ -366,20 +368,25 @@ VNCServerConfig BuildConfig(const VNCBackendParams& params) {
     return config;
 }
 
+VNCResult Greet(VNCBackend* backend) {
+    backend->isGreeted = true;
+    return VNCEncode_ServerStart(backend->server.get());
+}
+
 // False when the server can't start.
-bool Start(VNCBackend* backend, int64_t delayUs) {
-    if (delayUs == 0) {
-        return VNCEncode_ServerStart(backend->server.get()) == VNC_SUCCESS;
+bool Start(VNCBackend* backend) {
+    if (backend->greetingDelayUs == 0) {
+        return Greet(backend) == VNC_SUCCESS;
     }
     return MKSThread_RunLater(
         [](void* key) {
             const MKSLockScope lock;
             VNCBackend* const found = Find(key);
             if (found != nullptr && !found->hasFailed) {
-                Check(found, VNCEncode_ServerStart(found->server.get()));
+                Check(found, Greet(found));
             }
         },
-        reinterpret_cast<void*>(backend->key), delayUs);
+        reinterpret_cast<void*>(backend->key), backend->greetingDelayUs);
 }
 
 }  // namespace
@@ -407,13 +414,13 @@ VNCBackend* VNCBackendConstruct(AsyncSocket* asock, const VNCBackendParams& para
     backend->key = ++lastKey;
     backend->consoleId = params.consoleId;
     backend->asock = asock;
+    backend->greetingDelayUs = params.greetingDelayUs;
     backend->server = VNCEncode_ServerCreate(BuildConfig(params), &kCallbacks, backend);
     AsyncSocket_SetErrorFn(asock, SocketFailed, backend);
     if (backends.size() == 1) {
-        VNCSWBStart();
+        VNCSWBStart(VNCSWBClients::AreNew);
     }
-    if (VNCSWBAttach(backend->server.get()) != VNC_SUCCESS ||
-        !Start(backend, params.greetingDelayUs)) {
+    if (VNCSWBAttach(backend->server.get()) != VNC_SUCCESS || !Start(backend)) {
         VNCBackend_Destroy(backend);
         return nullptr;
     }
@@ -438,6 +445,36 @@ void VNCBackend_Destroy(VNCBackend* backend) {
     // The socket gives the server's buffers back before it is gone.
     VNCEncode_ServerShutdown(backend->server.get());
     AsyncSocket_Close(backend->asock);
+}
+
+// The end of the machine drops what was put off (MKSThread_RunLater).
+void VNCBackend_PauseAll() {
+    for (size_t i = backends.size(); i-- > 0;) {
+        if (backends[i]->hasFailed) {
+            VNCBackend_Destroy(backends[i].get());
+        }
+    }
+    VNCBackendTopologyChanging();
+    VNCSWBStop();
+    isPollTimerOn = false;
+    for (const auto& backend : backends) {
+        backend->isUpdateScheduled = false;
+        backend->isLayoutRequested = false;
+        backend->nextLayout.reset();
+    }
+}
+
+void VNCBackend_ContinueAll() {
+    if (backends.empty()) {
+        return;
+    }
+    VNCSWBStart(VNCSWBClients::HavePicture);
+    for (const auto& backend : backends) {
+        if (!backend->isGreeted && !Start(backend.get())) {
+            Fail(backend.get(), kServerTexts);
+        }
+    }
+    KeepPolling();
 }
 
 void VNCBackend_SetLEDState(VNCBackend* backend, uint8_t leds) {

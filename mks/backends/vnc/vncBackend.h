@@ -39,6 +39,12 @@ VNCStage VNCBackend_GetStage(const VNCBackend* backend);
 // Closes the connection.
 void VNCBackend_Destroy(VNCBackend* backend);
 
+// The machine restarts, and the MKS with it. The clients stay: they keep the picture that they have
+// until the machine shows another one, and what they send meanwhile waits in their sockets. Between
+// the two calls only Destroy is called.
+void VNCBackend_PauseAll();
+void VNCBackend_ContinueAll();
+
 void VNCBackend_SetLEDState(VNCBackend* backend, uint8_t leds);  // bits 0 to 2
 void VNCBackend_SetPointerMode(VNCBackend* backend, VNCPointerMode mode);
 void VNCBackend_WarpCursor(VNCBackend* backend, int32_t x, int32_t y);

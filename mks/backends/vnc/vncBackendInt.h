@@ -9,7 +9,10 @@
 
 // ---- vncSwb.cc: the mirror, while there is a back-end -----------------------------------------
 
-void VNCSWBStart();
+// A client's first question is for the size of the guest's screens, if there are any. Clients that
+// have a picture keep it until there is another one.
+enum class VNCSWBClients { AreNew, HavePicture };
+void VNCSWBStart(VNCSWBClients clients);
 void VNCSWBStop();
 // Tells a new client's server what the mirror has.
 [[nodiscard]] VNCResult VNCSWBAttach(VNCServer* server);

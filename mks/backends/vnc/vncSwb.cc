@@ -140,13 +140,15 @@ miPoint GuestCursorPosition() {
 
 }  // namespace
 
-void VNCSWBStart() {
+void VNCSWBStart(VNCSWBClients clients) {
     VERIFY(!mirror.isActive);
     mirror.isActive = true;
     mirror.isCursorVisible = SWBCursor_IsVisible();
     MKSFrame_SetWatching(MKSFrameWatcher::RemoteDisplay, true);
     WantTopology();
-    ReadTopology();  // a client's first question is for the size
+    if (clients == VNCSWBClients::AreNew) {
+        ReadTopology();
+    }
 }
 
 void VNCSWBStop() {
@@ -160,7 +162,11 @@ VNCResult VNCSWBAttach(VNCServer* server) {
         const miPoint position = GuestCursorPosition();
         VNCEncode_ServerSetCursorPosition(server, position.x, position.y);
     }
-    // A topology that is pending reaches the new client with all others.
+    uint32_t cursor = 0;
+    if (mirror.isTopologyPending && SWBScreen_IterNext(&cursor) != nullptr) {
+        ReadTopology();
+    }
+    // One that is still pending reaches the new client with all others.
     return mirror.isTopologyPending || mirror.screens.empty()
                ? VNC_SUCCESS
                : VNCEncode_ServerSetTopology(server, Topology());

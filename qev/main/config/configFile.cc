@@ -20,7 +20,7 @@
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/appState.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configDBFT.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configParams.h"
@@ -203,7 +203,7 @@ bool ApplyPowerOnKeys() {
 }
 
 bool ConfigQEV_PowerOn() {
-    if (AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_NO_CHECKPOINT) {
+    if (!Checkpoint_IsRestoring()) {  // a saved state needs the hardware that it was saved with
         const bool hadVmi = ConfigDB_GetBool(false, "vmi.present");
         const bool applied = ApplyPowerOnKeys();
         if (hadVmi) {

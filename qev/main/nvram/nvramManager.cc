@@ -248,12 +248,18 @@ bool NvramManager::KeepDamaged() const {
     return true;
 }
 
-static std::string UnfinishedName(const std::string& path) { return path + ".new"; }
+// Beside the file, and nobody else's: the machine's settings may name any place of the host's.
+static std::string UnfinishedName(const std::string& path) {
+    std::string name = path + ".new";
+    for (int i = 1; File_Exists(name) || File_IsSymbolicLink(name); i++) {
+        name = path + ".new" + std::to_string(i);
+    }
+    return name;
+}
 
 // The file gets its name when it is whole.
 Result NvramManager::Create() {
     const std::string unfinished = UnfinishedName(path);
-    File_Unlink(unfinished);
     const Result created =
         ObjLib_CreateAndOpen(unfinished, FIO_ACT_CREATE_NEW, FIO_READ | FIO_WRITE, 0600,
                              OBJCLASS_GENERIC, 0, RingOf(getKey).get(), file.Out());

@@ -404,6 +404,13 @@ TEST_F(NvramTest, NeverLeavesHalfOfANewFile) {
     }
 }
 
+TEST_F(NvramTest, LeavesOtherFilesBesideANewOneAlone) {
+    std::ofstream(path_ + ".new") << "the user's";
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
+    EXPECT_EQ(Layout(), kDefaults);
+    EXPECT_EQ(Load(path_ + ".new"), "the user's");
+}
+
 TEST_F(NvramTest, OnlyReadsWhenNonPersistent) {
     const std::string contents = kHeader + Entry("A", "abc") + Entry("A", "2") + Free(3);
     Store(contents);

@@ -81,10 +81,14 @@ void QEVVmdbCbNotImplemented(void*, std::span<const VmdbUpdate> updates) {
                            [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_NOT_IMPLEMENTED; });
 }
 
+// Served from the last to the first: a machine powers on with the configuration that a client has
+// asked for just before.
 constexpr CallbackRow kEarly[] = {
     {"qev/execState/new", kStateRequest, QEVVmdbCbVmQevExecState},
     {"qev/execState/val", VMDB_CB_HOLDABLE, QEVVmdbCbVmQevExecStateVal},
     {"qev/upgradeJob/#/run", kRequest, QEVVmdbCbVmQevUpgradeJob},
+    {"qev/rawCfgState/new", kStateRequest, QEVVmdbCbVmQevRawCfgState},
+    {"qev/cfgState/new", kStateRequest, QEVVmdbCbVmQevCfgState},
 };
 
 constexpr CallbackRow kOutOfBand[] = {
@@ -107,8 +111,6 @@ constexpr CallbackRow kOutOfBand[] = {
 constexpr CallbackRow kMain[] = {
     {"qev/guestTools/installState/new", kStateRequest, QEVVmdbCbVmQevGuestToolsInstallState},
     {"qev/usbCmd/##/op", kRequest, QEVVmdbCbUsbCmd},
-    {"qev/rawCfgState/new", kStateRequest, QEVVmdbCbVmQevRawCfgState},
-    {"qev/cfgState/new", kStateRequest, QEVVmdbCbVmQevCfgState},
     {"qev/remDev/#/connectState/new", kStateRequest, QEVVmdbCbVmQevRemDevConnectState},
     {"guest/cmd/##/op", kRequest, QEVVmdbCbGuestCmd},
     {"qev/cfgState/val/opt/disableAcceleration", kRequest, QEVVmdbCbOptDisableAcceleration},
@@ -146,7 +148,7 @@ void QEVVmdbCbPoweredOff(void*, std::span<const VmdbUpdate> updates) {
     QEVVmdb_ForEachCommand(updates, [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_BAD_STATE; });
 }
 
-// While the machine is off, the commands for its devices are refused. All else waits for it.
+// While the machine is off, the commands for its devices are refused.
 VmdbError RefuseCommands(VmdbCtx* context) {
     for (const CallbackRow& row : kMain) {
         if (std::string_view(row.path).ends_with("/##/op")) {
@@ -176,19 +178,6 @@ void RenewCommands(VmdbCtx* context, std::span<const VmdbUpdate> commands) {
     }
 }
 
-// A configuration that a client asked for while the machine was off is taken over now, in the same
-// way.
-void RenewCfgRequest(VmdbCtx* context) {
-    std::string request;
-    VmdbError error = Vmdb_Get(context, "qev/cfgState/new", &request);
-    if (error == VMDB_SUCCESS) {
-        error = Vmdb_Set(context, "qev/cfgState/new", request);
-    }
-    if (error < 0) {
-        QEVVmdb_LogFailure(__func__, error);
-    }
-}
-
 bool QEVVmdbRegisterCallbacksPowerOn() {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
     QEVVmdbForgetStun();
@@ -201,7 +190,6 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
     QEVVmdb_Require(__func__, StopRefusing(context, &commands));
     QEVVmdb_Require(__func__, Register(context, kMain));
     RenewCommands(context, commands);
-    RenewCfgRequest(context);
     return true;
 }
 

@@ -13,11 +13,11 @@
 void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevUpgradeJob(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
 
 // ---- While a machine is powered on -------------------------------------------------------------
 
-void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
-void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
 // The machine goes before it could change its hardware: the next power-on does.
 void QEVVmdbSettleHotPlug();
 

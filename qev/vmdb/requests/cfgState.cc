@@ -1,8 +1,10 @@
 // Clients change the configuration as a whole: "qev/cfgState".
 //
-// A request holds the wanted tree. What a running machine can't take over by its settings alone
-// (devices that come or go, processors, memory) becomes a hot-plug action: the configuration is
-// written without it, and the action, once it has succeeded, brings the settings up to date.
+// A request holds the wanted tree. What a machine can't take over by its settings alone (devices
+// that come or go, processors, memory) is written by itself: the configuration is written without
+// it. A running machine makes a hot-plug action of it, which brings the settings up to date once it
+// has succeeded. The settings of one that is off change at once, unless it is suspended: its guest
+// goes on with the hardware that it knows, and the next power-on without a saved state changes it.
 #include <strings.h>
 
 #include <array>
@@ -38,8 +40,6 @@
 
 namespace {
 
-constexpr char kGeneration[] = "/vm/#_QEV/qev/cfgState/val/generationNo";
-
 // ---- The devices of a configuration tree -------------------------------------------------------
 
 struct CfgDevice {
@@ -50,7 +50,14 @@ struct CfgDevList {
     std::map<std::string, CfgDevice> devices;  // by name, as in the machine's file
     int32_t numVCPUs = 0;
     int32_t memoryMB = 0;
+
+    bool Has(const std::string& name) const {
+        const auto found = devices.find(name);
+        return found != devices.end() && found->second.present;
+    }
 };
+// "scsi0" of "scsi0:1", and of itself.
+std::string ControllerOf(const std::string& device) { return device.substr(0, device.find(':')); }
 
 // How the name of a device follows from its class.
 enum class Indexes { None, One, ControllerAndUnit };
@@ -154,19 +161,25 @@ VmdbError CollectDevices(VmdbCtx* context, const std::string& tree, CfgDevList* 
     }
 }
 
-// ---- What becomes a hot-plug action ------------------------------------------------------------
+// ---- What isn't a matter of settings alone -----------------------------------------------------
 
-struct HotPlugActions {
+struct HardwareChange {
     std::optional<int32_t> numVCPUs;
     std::optional<int32_t> memoryMB;
     std::map<std::string, bool> devices;  // true: add
 
     bool IsEmpty() const { return !numVCPUs && !memoryMB && devices.empty(); }
+    // A controller that is removed takes its devices along.
+    bool GoesWithController(const std::string& name) const {
+        const auto controller = devices.find(ControllerOf(name));
+        return controller != devices.end() && controller->first != name && !controller->second;
+    }
 };
 
 struct CfgRequest {
-    std::string val;  // the wanted tree, absolute and with a final "/"
-    HotPlugActions actions;
+    std::string val;     // the wanted tree, absolute and with a final "/"
+    bool isOff = false;  // the machine hasn't powered on yet
+    HardwareChange hardware;
     std::vector<std::string> keptDrives;  // stay, though the tree lacks them
     std::optional<int32_t> deferredMemoryMB;
 };
@@ -181,7 +194,7 @@ VmdbError PlanProcessorsAndMemory(VmdbCtx* context, const CfgDevList& now, const
             Log("Cfg2HP: Could not undo change in processor count: %d\n", undone);
             return undone;
         }
-        request->actions.numVCPUs = wanted.numVCPUs;
+        request->hardware.numVCPUs = wanted.numVCPUs;
     }
     if (now.memoryMB != wanted.memoryMB) {
         const std::string memory = request->val + "dev/#_memory/class/memory/";
@@ -191,10 +204,11 @@ VmdbError PlanProcessorsAndMemory(VmdbCtx* context, const CfgDevList& now, const
             return undone;
         }
         bool onRestart = false;
-        if (Vmdb_GetBool(context, memory + "changeOnRestart", &onRestart) >= 0 && onRestart) {
+        if (!request->isOff && Vmdb_GetBool(context, memory + "changeOnRestart", &onRestart) >= 0 &&
+            onRestart) {
             request->deferredMemoryMB = wanted.memoryMB;
         } else {
-            request->actions.memoryMB = wanted.memoryMB;
+            request->hardware.memoryMB = wanted.memoryMB;
         }
     }
     return VMDB_SUCCESS;
@@ -236,11 +250,12 @@ VmdbError TakeFloppyDrivesOut(CfgDevList* now, CfgDevList* wanted,
 }
 
 VmdbError PlanDevices(VmdbCtx* context, const CfgDevList& now, const CfgDevList& wanted,
-                      HotPlugActions* actions) {
+                      HardwareChange* hardware) {
+    const auto goes = [&](const std::string& name) { return now.Has(name) && !wanted.Has(name); };
     std::map<std::string, bool> changes;  // true: add
     for (const auto& [name, device] : now.devices) {
-        const auto found = wanted.devices.find(name);
-        if (device.present && (found == wanted.devices.end() || !found->second.present)) {
+        if (device.present && (goes(name) || goes(ControllerOf(name)))) {
+            const auto found = wanted.devices.find(name);
             if (found != wanted.devices.end()) {
                 VMDB_TRY(UndoRemoval(context, name, found->second.element));
             }
@@ -248,25 +263,22 @@ VmdbError PlanDevices(VmdbCtx* context, const CfgDevList& now, const CfgDevList&
         }
     }
     for (const auto& [name, device] : wanted.devices) {
-        const auto found = now.devices.find(name);
-        if (device.present && (found == now.devices.end() || !found->second.present)) {
+        if (device.present && !now.Has(name)) {
             changes[name] = true;
         }
     }
-    // "scsi0" comes before "scsi0:1". A controller that goes takes its devices along.
     for (const auto& [name, add] : changes) {
-        const auto controller = changes.find(name.substr(0, name.find(':')));
-        if (controller == changes.end() || controller->first == name ||
-            (add && controller->second)) {
-            actions->devices[name] = add;
-        } else if (add != controller->second) {
+        const auto controller = changes.find(ControllerOf(name));
+        if (controller == changes.end() || add == controller->second) {
+            hardware->devices[name] = add;
+        } else {
             Log("Cfg2HP: '%s' can't change when its controller does the opposite.\n", name.c_str());
         }
     }
     return VMDB_SUCCESS;
 }
 
-// ---- The actions: they run once the request has been answered ----------------------------------
+// ---- Hot-plug actions: they run once the request has been answered -----------------------------
 
 struct PluggedDevice {
     std::string name;
@@ -312,21 +324,24 @@ void QEVVmdbHotPlugBatchDone(void*, int, const MsgList& messages) {
 }
 
 // Those of answered requests, oldest first, until the main loop comes to them.
-std::vector<HotPlugActions> plannedActions;
+std::vector<HardwareChange> plannedChanges;
 
-void Run(const HotPlugActions& actions) {
+void HotPlug(const HardwareChange& change) {
     const bool inBatch = Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN) == HOTPLUG_DONE;
     std::optional<HotPlugOutsideBatch> outside;
     if (!inBatch) {
         outside.emplace();
     }
-    if (actions.numVCPUs) {
-        VCPUHotPlug_Request(*actions.numVCPUs, QEVVmdbCPUHotPlugDone, nullptr);
+    if (change.numVCPUs) {
+        VCPUHotPlug_Request(*change.numVCPUs, QEVVmdbCPUHotPlugDone, nullptr);
     }
-    if (actions.memoryMB) {
-        MemoryHotplug_Request(*actions.memoryMB, QEVVmdbMemHotPlugDone, nullptr);
+    if (change.memoryMB) {
+        MemoryHotplug_Request(*change.memoryMB, QEVVmdbMemHotPlugDone, nullptr);
     }
-    for (const auto& [name, add] : actions.devices) {
+    for (const auto& [name, add] : change.devices) {
+        if (change.GoesWithController(name)) {
+            continue;
+        }
         auto* const device = new PluggedDevice{name};
         if (add) {
             Devices_HotAdd(name, nullptr, false, QEVVmdbHotAddDone, device);
@@ -343,8 +358,33 @@ void QEVVmdbHotPlugRun(void*) {
     if (theCurrentVM->runState != VM_RUNNING) {
         return;  // QEVVmdbSettleHotPlug
     }
-    for (const HotPlugActions& actions : std::exchange(plannedActions, {})) {
-        Run(actions);
+    for (const HardwareChange& change : std::exchange(plannedChanges, {})) {
+        HotPlug(change);
+    }
+}
+
+// ---- A machine without a guest that runs -------------------------------------------------------
+
+void ChangeSettings(const HardwareChange& change) {
+    // A saved state needs the hardware that it was saved with.
+    const bool isSaved = AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT ||
+                         PowerCycle_IsResuming();
+    const auto set = [isSaved](const std::string& key, const std::string& value) {
+        if (isSaved) {
+            ConfigDB_SetAtPowerOn(key, value);
+        } else {
+            ConfigDB_ForgetAtPowerOn(key);
+            ConfigDB_SetAny(value, key);
+        }
+    };
+    if (change.numVCPUs) {
+        set("numvcpus", std::to_string(*change.numVCPUs));
+    }
+    if (change.memoryMB) {
+        set("memsize", std::to_string(*change.memoryMB));
+    }
+    for (const auto& [name, add] : change.devices) {
+        set(name + ".present", add ? "TRUE" : "FALSE");
     }
 }
 
@@ -478,16 +518,18 @@ VmdbError Plan(VmdbCtx* context, CfgRequest* request) {
     CfgDevList wanted;
     VMDB_TRY(CollectDevices(context, std::string(kVmPath) + "/qev/cfgState/val/", &now));
     VMDB_TRY(CollectDevices(context, request->val, &wanted));
-    VMDB_TRY(TakeFloppyDrivesOut(&now, &wanted, &request->keptDrives));
+    if (!request->isOff) {
+        VMDB_TRY(TakeFloppyDrivesOut(&now, &wanted, &request->keptDrives));
+    }
     VMDB_TRY(PlanProcessorsAndMemory(context, now, wanted, request));
-    return PlanDevices(context, now, wanted, &request->actions);
+    return PlanDevices(context, now, wanted, &request->hardware);
 }
 
 VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* changed) {
     VMDB_TRY(Vmdb_SetCurrentPath(context, request.val));
     return QEVVmdb_ChangeConfig([&](CfgView* view) -> VmdbError {
         VMDB_TRY(QEVVmdb_WriteChanges(context, view, changed));
-        for (const auto& [name, add] : request.actions.devices) {
+        for (const auto& [name, add] : request.hardware.devices) {
             view->SetBool(!add, name + ".present");
         }
         for (const std::string& name : request.keptDrives) {
@@ -496,7 +538,7 @@ VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* chang
         if (request.deferredMemoryMB) {
             ConfigDB_SetAtPowerOn("memsize", std::to_string(*request.deferredMemoryMB));
             *changed = true;
-        } else if (request.actions.memoryMB) {
+        } else if (request.hardware.memoryMB) {
             *changed |= ConfigDB_ForgetAtPowerOn("memsize");
         }
         return VMDB_SUCCESS;
@@ -506,9 +548,10 @@ VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* chang
 VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const std::string& remDev) {
     CfgRequest request;
     request.val = requestPath + "val/";
+    request.isOff = PowerCycle_GetState().phase == PowerPhase::Off;
     int32_t generation;
     int32_t basedOn;
-    VMDB_TRY(Vmdb_GetInt(context, kGeneration, &generation));
+    VMDB_TRY(Vmdb_GetInt(context, kConfigGeneration, &generation));
     VMDB_TRY(Vmdb_GetInt(context, request.val + "generationNo", &basedOn));
     if (basedOn != -1 && basedOn != generation) {
         Warning("[QEVVMDB] CfgState has been concurrently updated\n");
@@ -526,6 +569,10 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
     bool changed = false;
     VMDB_TRY(WriteSettings(context, request, &changed));
     const bool allConnected = devices.Reconnect();
+    if (request.isOff && !request.hardware.IsEmpty()) {
+        ChangeSettings(request.hardware);
+        changed = true;
+    }
 
     if (changesSyncTime) {  // the tools hear of it
         Tools_SetOption("synctime", syncTime ? "1" : "0");
@@ -536,8 +583,8 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
         QEVVmdb_AnnounceConfigChange();
         VMDB_TRY(QEVVmdb_CountConfigChange(context));
     }
-    if (!request.actions.IsEmpty()) {
-        plannedActions.push_back(request.actions);
+    if (!request.isOff && !request.hardware.IsEmpty()) {
+        plannedChanges.push_back(request.hardware);
         (void)Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, QEVVmdbHotPlugRun, nullptr,
                             PollLoopPass, 0, nullptr);
         Poll_NotifyChange(PollMaskMain);
@@ -559,29 +606,11 @@ VmdbError LoggedSetCfgState(const char* caller, VmdbCtx* context, const std::str
 }  // namespace
 
 void QEVVmdbSettleHotPlug() {
-    if (plannedActions.empty()) {
+    if (plannedChanges.empty()) {
         return;
     }
-    // A saved state needs the hardware that it was saved with.
-    const bool isSaved = AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT ||
-                         PowerCycle_IsResuming();
-    const auto set = [isSaved](const std::string& key, const std::string& value) {
-        if (isSaved) {
-            ConfigDB_SetAtPowerOn(key, value);
-        } else {
-            ConfigDB_SetAny(value, key);
-        }
-    };
-    for (const HotPlugActions& actions : std::exchange(plannedActions, {})) {
-        if (actions.numVCPUs) {
-            set("numvcpus", std::to_string(*actions.numVCPUs));
-        }
-        if (actions.memoryMB) {
-            set("memsize", std::to_string(*actions.memoryMB));
-        }
-        for (const auto& [name, add] : actions.devices) {
-            set(name + ".present", add ? "TRUE" : "FALSE");
-        }
+    for (const HardwareChange& change : std::exchange(plannedChanges, {})) {
+        ChangeSettings(change);
     }
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();

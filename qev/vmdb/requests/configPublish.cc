@@ -5,10 +5,10 @@
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbvmcfg/rawCfg.h"
 #include "lib/vmdbvmcfg/rwCfg.h"
-#include "qev/main/appState.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/connections.h"
@@ -21,13 +21,6 @@ namespace {
 constexpr char kConfig[] = "qev/cfgState/val";
 constexpr char kRawConfig[] = "qev/rawCfgState/val";
 constexpr char kUpdateNumber[] = "qev/cfgState/val/configUpdateNo";
-constexpr char kGeneration[] = "/vm/#_QEV/qev/cfgState/val/generationNo";
-
-VmdbError Increment(VmdbCtx* context, const char* path) {
-    int32_t number;
-    VMDB_TRY(Vmdb_GetInt(context, path, &number));
-    return Vmdb_SetInt(context, path, static_cast<int32_t>(static_cast<uint32_t>(number) + 1));
-}
 
 // Who counts the change of the configuration?
 enum class Counts { Caller, Here };
@@ -43,12 +36,11 @@ VmdbError WriteConfig(VmdbCtx* context, Counts counts) {
                                configVersion, hwVersion, &devicesChanged));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kVmPath));
     // A client that has copied the tree before would bring the old devices back: the disks, say,
-    // that a snapshot has replaced. What a power-on changes doesn't outdate requests from before.
-    if (devicesChanged && counts == Counts::Here &&
-        AppState_Get(AppStateVariable::Power) == APPSTATE_POWERED_ON) {
+    // that a snapshot has replaced, or adapters without the slots that a power-on has given them.
+    if (devicesChanged && counts == Counts::Here) {
         VMDB_TRY(QEVVmdb_CountConfigChange(context));
     }
-    return Increment(context, kUpdateNumber);
+    return QEVVmdb_Increment(context, kUpdateNumber);
 }
 
 VmdbError WriteRawConfig(VmdbCtx* context) {
@@ -179,14 +171,16 @@ VmdbError SetRawCfgState(VmdbCtx* context, const std::string& request) {
 
 }  // namespace
 
-VmdbError QEVVmdb_CountConfigChange(VmdbCtx* context) { return Increment(context, kGeneration); }
-
 void QEVVmdb_AnnounceConfigChange() {
     qevState.configGeneration++;
     Republish(Counts::Caller);
 }
 
 VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change) {
+    const PowerState power = PowerCycle_GetState();
+    if (power.phase == PowerPhase::Off && power.why != PowerReason::None) {
+        return VMDB_BAD_STATE;  // the process is about to end, or to go back to a snapshot
+    }
     ConfigDB_BeginStaging();
     VmdbError error = change(ConfigDB_GetCfgView());
     const bool allowed = error < 0 || ConfigCheck_PowerOnCheck();

@@ -23,8 +23,6 @@ bool QEVVmdb_SaveConfig();
 void QEVVmdb_RefreshConfig();
 // Publishes the configuration again after a client's change, which the caller then counts.
 void QEVVmdb_AnnounceConfigChange();
-// Outdates the requests of clients that have copied the configuration before.
-VmdbError QEVVmdb_CountConfigChange(VmdbCtx* context);
 
 // Sets the keys that the request element at `request` lists ("val", as in lib/vmdbvmcfg/rawCfg.h).
 // VMDB_MESSAGE_SHOWN when they are in force but not saved.

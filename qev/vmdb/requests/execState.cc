@@ -159,6 +159,9 @@ Progress PowerOn(const ExecRequest& request) {
 }
 
 Progress PowerOff(const ExecRequest& request) {
+    if (request.current == "suspended" && !qevState.poweredOn && !qevState.powerOnRequested) {
+        return Progress::Refused;  // its guest goes on some day
+    }
     SnapshotQEV_SetPowerOffActionEnabled(request.powerOffAction);
     if (IsSoft(request) && request.guestCan && SoftPowerOff()) {
         return Progress::SoftStarted;
@@ -173,20 +176,22 @@ void QEVVmdbSuspendDone(void*, int error) {
     }
 }
 
+uint32_t SuspendFlags(const ExecRequest& request) {
+    return request.wanted == "fastSuspended" ? uint32_t{CHECKPOINT_SUSPEND_FAST} : 0;
+}
+
 Progress Suspend(const ExecRequest& request) {
     if (!qevState.poweredOn) {
         Log("%s: Powered-off virtual machine is ignoring suspend request.\n",
             "QEVVmdbCbVmQevExecState");
         return Progress::Refused;
     }
-    if (request.wanted == "fastSuspended") {
-        Checkpoint_Suspend(CHECKPOINT_SUSPEND_FAST, QEVVmdbSuspendDone, nullptr);
-        return Progress::Open;
-    }
-    if (IsSoft(request) && request.guestCan && QEV_SoftSuspend(QEVVmdbSoftOpDone, nullptr)) {
+    const uint32_t flags = SuspendFlags(request);
+    if (flags == 0 && IsSoft(request) && request.guestCan &&
+        QEV_SoftSuspend(QEVVmdbSoftOpDone, nullptr)) {
         return Progress::SoftStarted;
     }
-    Checkpoint_Suspend(0, QEVVmdbSuspendDone, nullptr);
+    Checkpoint_Suspend(flags, QEVVmdbSuspendDone, nullptr);
     return Progress::Open;
 }
 
@@ -274,8 +279,8 @@ void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates) {
         return;
     }
     // A machine that is starting still shows the state from before.
-    const bool isStarting = request.current == "poweredOff" && qevState.poweredOn;
-    if (request.wanted == request.current && !request.reset && !isStarting) {
+    const bool isStarting = request.current != "poweredOn" && qevState.poweredOn;
+    if (QEVVmdbIsReached(request.wanted, request.current) && !request.reset && !isStarting) {
         (void)QEVVmdbEndBusyOp(request.path, VMDB_SUCCESS, true);
         return;
     }
@@ -320,10 +325,10 @@ void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates) {
         }
         SnapshotQEV_SetPowerOffActionEnabled(request.powerOffAction);
         QEVRequestPowerOff();
-    } else if (request.wanted == "suspended") {
+    } else if (request.wanted != "poweredOn") {
         HoldOffQuestions();
         if (overtakes) {
-            Checkpoint_Suspend(0, nullptr, nullptr);
+            Checkpoint_Suspend(SuspendFlags(request), nullptr, nullptr);
         }
     }
 }
