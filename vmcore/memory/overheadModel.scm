@@ -437,6 +437,11 @@
 
 ;; ---- All categories ----
 
+;; What the software processor makes of the guest's code (vmmon/soft), with its tables. All processors
+;; share 9 MiB for each 32 of the guest's, and at least 12 times that; each has 57 MiB of its own.
+(define (translation-pages vcpus memory)
+  (+ (* 9 (max (mb->pages 12) (/ memory 32))) (* (mb->pages 57) vcpus)))
+
 (define (get-itemized-qev-overheads restoring)
   ;; The machine
   (define vcpus (num-vcpus))
@@ -517,7 +522,7 @@
     (list 4 1 1)
     (list 5 (* 2 vcpus) 1)
     (list 6 (* 24 vcpus) 1)
-    (list 7 (* 513 vcpus) 1)
+    (list 7 (if (host? "software-processor") (translation-pages vcpus memory) (* 513 vcpus)) 1)
     (list 8 (* 4 vcpus) 1)
     (list 9 (+ (divide-up space 0x80000) 8) 1)
     (list 10 (* 2 vcpus) 1)

@@ -19,6 +19,7 @@
 #include "vmcore/cpu/hvCapsInt.h"
 #include "vmcore/cpu/msr.h"
 #include "vmcore/loader/executableSections.h"
+#include "vmmon/device.h"
 
 namespace {
 
@@ -120,6 +121,7 @@ std::map<std::string, std::string> CollectHostParameters() {
         {"windows-host", flag(false)},
         {"osx-host", flag(false)},
         {"is-intel", flag(isIntel)},
+        {"software-processor", flag(VMMonDevice_IsSoftware())},
         {"hv-incapable-msg", HV_DiagnoseHost()},
         {"pt-capable", flag(isIntel && Bit(moreFeatures.ebx, 25) && Bit(traceFeatures, 0) &&
                             Bit(traceFeatures, 1))},

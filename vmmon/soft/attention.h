@@ -14,6 +14,7 @@ class Attention {
         kLook = 1 << 0,     // at kicks, interrupts and deadlines
         kSignals = 1 << 1,  // an INIT, a start-up or an NMI has come
         kMemory = 1 << 2,   // the slots are about to change, or have changed
+        kCode = 1 << 3,     // a part of the memory for code is wanted (codePool.h)
     };
 
     void Raise(Reason reason);  // any thread

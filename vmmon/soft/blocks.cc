@@ -166,6 +166,12 @@ void Blocks::DropAll() {
     }
 }
 
+void Blocks::YieldCode() {
+    if (compiler_ != nullptr) {
+        compiler_->Yield();
+    }
+}
+
 void Blocks::GiveBack(CPU& cpu) {
     if (numBuilt_ < kFewBlocks && runsBeforeCompiling_ != 0) {
         return;

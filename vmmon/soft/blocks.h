@@ -31,6 +31,8 @@ class Blocks {
     static void Step(CPU& cpu);
     // Forgets all blocks: they end elsewhere now (debugging.h).
     void DropAll();
+    // Leaves the host some memory for compiled code, if another processor has asked for it.
+    void YieldCode();
     // Leaves the host the memory of all blocks, unless there are few.
     void GiveBack(CPU& cpu);
 

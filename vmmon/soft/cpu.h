@@ -6,6 +6,7 @@
 //     model.cc      what CPUID says
 //     slots.cc      guest memory and its log of written pages
 //     codeWatch.h   how pages come to be watched for changes of their code
+//     codePool.h    how the processors share the memory for compiled code
 //     chips.h       8259s (pic.cc), PIT (pit.cc), local APICs (apic.cc), I/O APIC (chips.cc)
 //
 //     decode.cc     bytes to instruction records, by the rows of instructions.h
@@ -43,6 +44,7 @@
 namespace soft {
 
 class Chips;
+class CodeShare;
 class CodeWatch;
 class LocalApic;
 class Slots;
@@ -239,6 +241,7 @@ struct CPU {
     // ---- The machine ----
     Slots* slots;
     CodeWatch* codeWatch;
+    CodeShare* codeShare;
     Chips* chips;
     LocalApic* apic;
     Exits exits;

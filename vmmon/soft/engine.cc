@@ -63,6 +63,16 @@ int ListMSRs(kvm_msr_list* list) {
     return 0;
 }
 
+// How many parts of 8 MiB all processors may have for compiled code beside their first one
+// (codePool.h): a quarter of the guest's memory, and at least what a C compiler needs. The overhead
+// model reckons with the same (vmcore/memory/overheadModel.scm).
+size_t MostCodeParts(uint64_t guestBytes) {
+    constexpr uint64_t kGuestBytesForPart = 32 << 20;
+    constexpr uint64_t kLeast = 12;
+    return std::max(guestBytes / kGuestBytesForPart, kLeast);
+}
+constexpr size_t kTriedCodeParts = 2;  // for tests
+
 class Engine final : public VMMonEngine {
   public:
     explicit Engine(SoftCompiling compiling) : compiling_(compiling) {}
@@ -95,7 +105,11 @@ class Engine final : public VMMonEngine {
             vcpu->AnnounceMemoryChange();
         }
         const std::lock_guard alone(machine_->executing);
-        return -change(machine_->slots);
+        const int error = change(machine_->slots);
+        machine_->codePool.SetMostParts(compiling_ == SoftCompiling::Always
+                                            ? kTriedCodeParts
+                                            : MostCodeParts(machine_->slots.GuestMemoryBytes()));
+        return -error;
     }
 
     const SoftCompiling compiling_;

@@ -9,6 +9,7 @@
 #include <shared_mutex>
 
 #include "vmmon/soft/chips/chips.h"
+#include "vmmon/soft/codePool.h"
 #include "vmmon/soft/codeWatch.h"
 #include "vmmon/soft/slots.h"
 
@@ -24,6 +25,7 @@ struct Machine {
     std::shared_mutex executing;
     Slots slots;
     CodeWatch codeWatch;
+    CodePool codePool;
 
     Chips chips;
 

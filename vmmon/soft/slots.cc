@@ -115,6 +115,14 @@ int Slots::Set(const kvm_userspace_memory_region& wanted) {
     return 0;
 }
 
+uint64_t Slots::GuestMemoryBytes() const {
+    uint64_t bytes = 0;
+    for (const Slot& slot : slots_) {
+        bytes += slot.HasCodePages() ? slot.Region().memory_size : 0;
+    }
+    return bytes;
+}
+
 int Slots::TakeLog(const kvm_dirty_log& log) {
     const auto slot = FindNumber(log.slot);
     return slot != slots_.end() && slot->TakeLog(static_cast<uint64_t*>(log.dirty_bitmap)) ? 0

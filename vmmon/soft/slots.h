@@ -16,6 +16,7 @@ class Slot {
 
     const kvm_userspace_memory_region& Region() const { return region_; }
     bool IsWritable() const { return (region_.flags & KVM_MEM_READONLY) == 0; }
+    bool HasCodePages() const { return codePages_ != nullptr; }
     // These three take an address within the slot. Processors call them side by side.
     uint8_t* HostAddress(uint64_t physical) const;
     // Before a write: the page is in the log, and nobody watches its code any more. As long as both
@@ -43,6 +44,8 @@ class Slots {
     // translations afterwards.
     int Set(const kvm_userspace_memory_region& wanted);
     int TakeLog(const kvm_dirty_log& log);
+    // Without that of devices.
+    uint64_t GuestMemoryBytes() const;
 
     // Held for a locked access that crosses a cache line. Hosts punish the real thing, so these
     // are atomic only among themselves.

@@ -29,12 +29,14 @@ VCPU::VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling)
     : machine_(*machine),
       apicId_(apicId),
       apic_(apicId, &attention_),
+      codeShare_(&machine->codePool, &attention_),
       blocks_(compiling),
       mpState_(apicId == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_UNINITIALIZED) {
     cpu_.supervisorTLB = &supervisorTLB_;
     cpu_.userTLB = &userTLB_;
     cpu_.slots = &machine->slots;
     cpu_.codeWatch = &machine->codeWatch;
+    cpu_.codeShare = &codeShare_;
     cpu_.chips = &machine->chips;
     cpu_.apic = &apic_;
     cpu_.physicalBits = PhysicalBitsOf({});
@@ -83,6 +85,9 @@ void VCPU::Attend(Executing* executing) {
         const std::lock_guard turn(machine_.changing);
         executing->lock();
         DropTranslations(cpu_);
+    }
+    if ((reasons & Attention::kCode) != 0) {
+        blocks_.YieldCode();
     }
     if ((reasons & Attention::kSignals) != 0) {
         TakeSignals();

@@ -78,6 +78,7 @@ class VCPU {
     TLB supervisorTLB_;
     TLB userTLB_;
     CodeWatch::Member watching_;
+    CodeShare codeShare_;
     Blocks blocks_;
     uint32_t mpState_;          // but for KVM_MP_STATE_HALTED, which the processor tells
     uint64_t restStartNs_ = 0;  // of the time over which sleep is added up

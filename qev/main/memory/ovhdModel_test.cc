@@ -19,12 +19,14 @@
 #include "qev/main/vm.h"
 #include "vmcore/memory/vmOvhd.h"
 #include "vmcore/testing/fakeSharedArea.h"
+#include "vmmon/device.h"
 
 using testing::HasSubstr;
 
 namespace {
 
 CheckpointMode mode;
+bool isSoftware;
 
 class OvhdModelTest : public testing::Test {
   protected:
@@ -112,6 +114,23 @@ TEST_F(OvhdModelTest, AdmitsEveryCategory) {
     EXPECT_EQ(sums.paged, totals.paged);
     EXPECT_EQ(sums.nonpaged, totals.nonpaged + 5 * 256);
     EXPECT_EQ(sums.anonymous, totals.anonymous);
+}
+
+// Compiled code takes a share of the guest's memory, and more for each processor.
+TEST_F(OvhdModelTest, ReckonsWithTheSoftwareProcessor) {
+    isSoftware = true;
+    ASSERT_TRUE(PowerOnModule("VMOvhd"));
+    isSoftware = false;
+    static const struct {
+        int32_t memoryMB;
+        int32_t vcpus;
+        int64_t pages;
+    } kCases[] = {{64, 1, (12 * 9 + 57) * 256}, {512, 8, (16 * 9 + 8 * 57) * 256}};
+    for (const auto& c : kCases) {
+        ConfigDB_SetInt32(c.memoryMB, "memsize");
+        ConfigDB_SetInt32(c.vcpus, "numVCPUs");
+        EXPECT_EQ(Itemize()[7], c.pages) << c.memoryMB;
+    }
 }
 
 TEST_F(OvhdModelTest, AnswersForOtherMemorySizes) {
@@ -246,3 +265,4 @@ TEST(OvhdModel, HasNoAnswerWithoutItsModule) {
 }  // namespace
 
 CheckpointMode Checkpoint_GetMode() { return mode; }
+bool VMMonDevice_IsSoftware() { return isSoftware; }

@@ -40,6 +40,7 @@
 #include <memory>
 
 #include "vmmon/codePages.h"
+#include "vmmon/soft/codePool.h"
 #include "vmmon/soft/cpu.h"
 #include "vmmon/soft/zeroedMemory.h"
 
@@ -80,6 +81,7 @@ class Compiler {
     // RIP has been moved by others.
     void Forget() { openLink_ = nullptr; }
     void Clear();  // drops all code
+    void Yield();  // drops the oldest, if another processor has asked for its memory
 
   private:
     friend class BlockCompiler;
@@ -95,6 +97,8 @@ class Compiler {
         return static_cast<uint32_t>(code - executable_);
     }
     void Bind(Link* link, const uint8_t* code, const uint8_t* host);
+    uint8_t* StartOf(size_t part) const;
+    void BeginPart(size_t part);
     void ForgetJumps();
     void ForgetPart(size_t part);
     void Sample();
@@ -107,11 +111,10 @@ class Compiler {
     const Zeroed<Storage> storage_;
 
     uint8_t* firstBlock_ = nullptr;  // behind the common code; like all below, writable addresses
+    static constexpr size_t kParts = CodeShare::kMostParts;
+    size_t part_ = 0;  // that is being filled
     uint8_t* next_ = nullptr;
     uint8_t* nextRare_ = nullptr;  // the same for what rarely runs
-    static constexpr size_t kParts = 8;
-    const size_t numParts_;  // that are used
-    size_t part_ = 0;        // in which `next_` is
     size_t numLinks_[kParts] = {};
     Link* openLink_ = nullptr;  // through which code was left, to be bound to the next code
 
