@@ -11,7 +11,6 @@
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msgList.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/devicePowerOn.h"
@@ -107,6 +106,5 @@ bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
         }
     }
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     return true;
 }
