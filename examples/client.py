@@ -65,6 +65,7 @@ ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 # A frame begins with its kind, the request's number, and the sizes of what follows: the names of
 # the module and the operation and an id for the log, each with a NUL behind it, and the data.
 HEADER = struct.Struct("<6Q")
+TRUE = ("", "true", "t", "yes", "y", "on", "1")  # in a machine's file
 MIGRATE_PORT = 8000
 POWER_KEY = "hidcode=0x660007"
 SHUT_DOWN_SECONDS = 300  # Linux gives a service that hangs 90 of them
@@ -322,7 +323,7 @@ def describe_devices(machine):
     fields = next(read_fields(client, load_messages("ConfigParams"), "ConfigParams", client.finish))
     settings = {entry.name.lower(): entry.value for entry in fields.values}  # case has no meaning
     present = {name.rpartition(".")[0] for name, value in settings.items()
-               if name.endswith(".present") and value.upper() == "TRUE"}
+               if name.endswith(".present") and value.lower() in TRUE}
     home = os.path.dirname(os.path.realpath(machine))
     for name, value in settings.items():
         if name.partition(".")[0] in present or name in ("memsize", "numvcpus"):

@@ -199,6 +199,12 @@ int CheckRemoval(const Place& place, MsgList* messages) {
                        place.name.c_str());
         return HOTPLUG_UNKNOWN_DEVICE;
     }
+    // What the guest has written there would be lost.
+    if (DiskHandle* const disk = Disk_HandleLookupFromName(place.name);
+        disk != nullptr && Disk_IsOpen(disk) && !DiskTryForRoomOf(disk)) {
+        DiskTakeMessages(messages);
+        return HOTPLUG_FAILED;
+    }
     return HOTPLUG_DONE;
 }
 

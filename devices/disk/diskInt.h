@@ -119,7 +119,9 @@ void DiskEndWait(DiskHandle* disk);
 bool DiskMayAwaitRoom();                        // else all requests are to end
 void DiskFailWaiting(DiskHandle* disk);         // ends those that wait
 void DiskAppendNoRoom(const DiskHandle& disk);  // to the messages of an operation that it refuses
-// Tries once more. False, with a pending message, when there is none for a request that waits.
+// Try once more, for one disk or all. False, with a pending message, when there is none for a
+// request that waits.
+[[nodiscard]] bool DiskTryForRoomOf(DiskHandle* disk);
 [[nodiscard]] bool DiskTryForRoom();
 void DiskForgetRoom();  // when all disks have gone
 

@@ -2,7 +2,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstring>
 
 #include "devices/disk/diskInt.h"
 #include "lib/config/configDB.h"
@@ -14,6 +13,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/snapshot/snapshot.h"
+#include "lib/snapshot/snapshotPaths.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/config/configFile.h"
@@ -21,15 +21,14 @@
 namespace {
 
 constexpr int kMaxCreateAttempts = 5;
-constexpr char kRedoMark[] = ".REDO_";
-constexpr char kRandomPart[] = "XXXXXX";
 
 // ---- New ones ----------------------------------------------------------------------------------
 
 // Another process can take the name before the disk library has created the file; the caller then
 // asks for another.
 std::optional<std::string> MakeUniquePath(const std::string& directory, const std::string& parent) {
-    std::string path = File_PathJoin(directory, DiskLibBaseName(parent) + kRedoMark + kRandomPart);
+    std::string path = File_PathJoin(
+        directory, DiskLibBaseName(parent) + kSnapshotRedoMark + kSnapshotRedoUniquePart);
     const int fd = mkstemp(path.data());
     if (fd < 0) {
         const int error = errno;
@@ -82,9 +81,7 @@ DiskLibError CreateChild(DiskLibHandle* parent, const DiskLibInfo& info, const s
 // The machine's file could name any disk, another machine's or a snapshot of this one, which would
 // be deleted as a redo log.
 bool IsRedoLogOf(const std::string& redoLog, const std::string& disk) {
-    const std::string name = DiskLibBaseName(redoLog);
-    if (name.size() < strlen(kRandomPart) ||
-        !name.substr(0, name.size() - strlen(kRandomPart)).ends_with(kRedoMark)) {
+    if (!Snapshot_IsRedoLogName(redoLog)) {
         return false;
     }
     DiskLibPtr link;

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -39,7 +40,8 @@ struct Waiting {
     void* data;
 };
 std::vector<Waiting> waiting;  // oldest first
-uint32_t numUnfinished = 0;    // requests that have waited; some of them may be on their way again
+// Requests that have waited; some of them may be on their way again. Read without the lock, too.
+std::atomic<uint32_t> numUnfinished = 0;
 int64_t retryUs = kFirstRetryUs;
 bool holdsGuest = false;
 
@@ -66,11 +68,12 @@ void Run(const std::vector<Waiting>& requests, DiskRetry retry) {
 
 void LookForRoom(void*);
 
+// Also while a question waits for the user.
 void LookAfter(int64_t delayUs) {
-    Poll_CallbackRemove(PollMaskMainThread, PollFlagRemoveAtPowerOff, LookForRoom, nullptr,
-                        PollRTime);
-    VERIFY(Poll_Callback(PollMaskMainThread, PollFlagRemoveAtPowerOff, LookForRoom, nullptr,
-                         PollRTime, delayUs, nullptr) == PollSuccess);
+    constexpr PollClassMask kClasses = PollMaskMainThread | PollMaskGuest;
+    Poll_CallbackRemove(kClasses, PollFlagRemoveAtPowerOff, LookForRoom, nullptr, PollRTime);
+    VERIFY(Poll_Callback(kClasses, PollFlagRemoveAtPowerOff, LookForRoom, nullptr, PollRTime,
+                         delayUs, nullptr) == PollSuccess);
 }
 
 // ---- The user ----------------------------------------------------------------------------------
@@ -89,23 +92,23 @@ void TakeAnswer(unsigned answer) {
 const char* ErrorText() { return DiskLib_Err2String(DISKLIB_NOSPACE); }
 
 // Whoever sits at the terminal is asked as long as there is no client, whose requests would have to
-// wait for his answer. There may be room before he gives one.
+// wait for his answer. The writes are made again meanwhile, and the question goes when they
+// succeed.
 void AskOnTerminal(const std::string& path) {
     constexpr uint64_t kFastestAnswerNs = 50'000'000;  // of a person
-    const auto isNeeded = [&] {
-        constexpr int64_t kEnoughBytes = 1 << 20;
-        return VUINoConnection(false) &&
-               File_GetFreeSpace(path, FileMissing::UseParent) < kEnoughBytes;
-    };
+    constexpr int64_t kEnoughBytes = 1 << 20;          // usually, for the attempt that is under way
+    const auto isNeeded = [] { return VUINoConnection(false) && numUnfinished != 0; };
     const uint64_t startNs = Hostinfo_MonotonicTimeNS();
     if (isAsking || startNs < nextQuestionNs || isatty(STDIN_FILENO) == 0 ||
-        !ConfigDB_GetBool(false, "gui.shellMsg") || !isNeeded()) {
+        !ConfigDB_GetBool(false, "gui.shellMsg") || !isNeeded() ||
+        File_GetFreeSpace(path, FileMissing::UseParent) >= kEnoughBytes) {
         return;
     }
     isAsking = true;
     unsigned answer;
     {
         const VUIClientRequest whileNeeded(isNeeded);
+        const VUIGuestGoesOn disksGoOn;
         answer = MsgQuestion(Msg_RetryAbortButtons, kRetry, kHostIsFullQuestion, path.c_str(),
                              ErrorText(), path.c_str(),
                              Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[kRetry]).c_str(),
@@ -122,7 +125,7 @@ void AskOnTerminal(const std::string& path) {
 }
 
 void AskClients(const std::string& path) {
-    if (question == nullptr) {
+    if (question == nullptr && numUnfinished != 0) {
         Msg_AppendFormatted(kHostIsFullQuestion, path.c_str(), ErrorText(), path.c_str(),
                             Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[kRetry]).c_str(),
                             Msg_LocalizeButtonLabel(Msg_RetryAbortButtons[kCancel]).c_str());
@@ -131,8 +134,7 @@ void AskClients(const std::string& path) {
     }
 }
 
-void TellUser() {
-    const std::string path = waiting.front().disk->fileName;
+void TellUser(const std::string& path) {
     if (statusMessage == 0) {
         Warning("DISK: The guest is paused: the host has no room for what it writes to '%s'.\n",
                 path.c_str());
@@ -190,9 +192,12 @@ void LookForRoom(void*) {
         return LetGuestGoOn();
     }
     if (!waiting.empty()) {
-        TellUser();
+        const std::string path = waiting.front().disk->fileName;
         retryUs = std::min(2 * retryUs, kLongestRetryUs);
         Run(TakeScouts(), DiskRetry::Yes);
+        if (numUnfinished != 0) {
+            TellUser(path);
+        }
     }
 }
 
@@ -234,13 +239,22 @@ bool Disk_AwaitsRoom(const DiskHandle* disk) {
 void DiskFailWaiting(DiskHandle* disk) { Run(TakeAllOf(disk), DiskRetry::No); }
 
 // The user may have made some a moment ago.
+bool DiskTryForRoomOf(DiskHandle* disk) {
+    if (numUnfinished == 0) {  // the guest runs, and may write all the time
+        return true;
+    }
+    Run(TakeAllOf(disk), DiskRetry::Yes);
+    DiskDrainForNow(disk);
+    if (Disk_AwaitsRoom(disk)) {
+        DiskAppendNoRoom(*disk);
+        return false;
+    }
+    return true;
+}
+
 bool DiskTryForRoom() {
     while (!waiting.empty()) {
-        DiskHandle* const disk = waiting.front().disk;
-        Run(TakeAllOf(disk), DiskRetry::Yes);
-        DiskDrainForNow(disk);
-        if (Disk_AwaitsRoom(disk)) {
-            DiskAppendNoRoom(*disk);
+        if (!DiskTryForRoomOf(waiting.front().disk)) {
             return false;
         }
     }

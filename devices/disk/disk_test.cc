@@ -550,7 +550,7 @@ TEST_F(Disks, LeaveAFullHostToWhoeverHasWritten) {
 
 TEST_F(Disks, HoldTheGuestUntilTheHostHasRoom) {
     PollDefault_Init();
-    Start(Settings(Disk("sata0:1")));
+    Start(Settings(Disk("sata0:1") + "ahci.port.hotplug.enabled = TRUE\n"));
     Locked([] { theCurrentVM->runState = VM_RUNNING; });
     Bytes first(1024, 1), second(1024, 2), other(1024, 3);
     DiskIOStatus results[3] = {};
@@ -578,6 +578,17 @@ TEST_F(Disks, HoldTheGuestUntilTheHostHasRoom) {
         EXPECT_EQ(suspend.Sync("sata0", CHECKPOINT_MODE_STUNNING), CHECKPOINT_FAILED);
         EXPECT_EQ(suspend.Sync("sata0:0", CHECKPOINT_MODE_STUNNING), CHECKPOINT_FAILED);
         EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("no free space for the disk"));
+        EXPECT_TRUE(hasEnded({}));
+        // The disk would go without what the guest has written.
+        int removed = HOTPLUG_DONE;
+        Disk_HotRemove(
+            false, "sata", 0, 1,
+            [](void* data, int status, const MsgList& messages) {
+                *static_cast<int*>(data) = status;
+                EXPECT_THAT(MsgList_ToString(messages), testing::HasSubstr("no free space"));
+            },
+            &removed);
+        EXPECT_EQ(removed, HOTPLUG_FAILED);
         EXPECT_TRUE(hasEnded({}));
 
         isHostFull = false;

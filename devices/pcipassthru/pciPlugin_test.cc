@@ -153,6 +153,12 @@ class PCIPlugin : public pciGuest::Guest {
         ASSERT_EQ(system(compile.c_str()), 0);
     }
     static void TearDownTestSuite() { std::filesystem::remove_all(library); }
+    void SetUp() override {
+        Guest::SetUp();
+        if (geteuid() != 0) {
+            GTEST_SKIP() << "only root's libraries are loaded";
+        }
+    }
 
     bool PowerOn(const std::string& settings) {
         Start(settings);

@@ -2,6 +2,7 @@
 #include "lib/kbzlib/kbzPluginLoader.h"
 
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -86,6 +87,9 @@ class KbzPluginLoader : public testing::Test {
 };
 
 TEST_F(KbzPluginLoader, PluginServesAChannel) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root's libraries are loaded";
+    }
     if (!Compile("echo.so")) {
         GTEST_SKIP() << "no compiler on this host";
     }

@@ -8,7 +8,10 @@
 #include "lib/disklib/diskLib.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/file/file.h"
-#include "lib/snapshot/snapshot.h"
+#include "lib/snapshot/snapshotInt.h"
+#include "lib/snapshot/snapshotPaths.h"
+#include "lib/snapshot/snapshotState.h"
+#include "lib/string/strUtil.h"
 
 namespace {
 
@@ -40,7 +43,7 @@ Child ReadChild(const std::string& path) {
 // Reads each disk once, however many build on it.
 class Chains {
   public:
-    explicit Chains(const std::string& except) { children_[except] = {}; }
+    void Ignore(const std::string& path) { children_[path] = {}; }
 
     // The disks in between may be gone from all lists.
     bool Connect(const std::string& path, const std::string& base, uint32_t baseContentID,
@@ -91,6 +94,26 @@ void AddDisksOf(const std::string& machine, std::vector<std::string>* files) {
     for (const SnapshotTree::Node& node : tree.nodes) {
         if (!Snapshot_GetFilesForSnapshot({.configPath = machine}, node.uid, &found).Failed()) {
             files->insert(files->end(), found.begin(), found.end());
+        }
+    }
+}
+
+// A machine that was killed has left redo logs, which its next start discards: nobody loses what is
+// in them. Those of a suspended guest go on with it. While a machine runs, its lock keeps others
+// from the disk.
+void IgnoreDiscarded(const std::string& machine, Chains* chains) {
+    SnapshotSession session;
+    if (SnapshotOpen({.configPath = machine}, &session).Failed() ||
+        !session.Setting(kSnapshotStateFileKey).empty()) {
+        return;
+    }
+    for (const SnapshotConfiguredDisk& disk : SnapshotListDisks(session)) {
+        const std::string mode = session.Setting((disk.node + ".mode").c_str());
+        const std::string redoLog = session.Setting((disk.node + ".redo").c_str());
+        if (StrUtil_EqualsNoCase(mode, "independent-nonpersistent") &&
+            Snapshot_IsRedoLogName(redoLog)) {
+            const std::string path = session.Resolve(redoLog);
+            chains->Ignore(File_FullPath(path).value_or(path));
         }
     }
 }
@@ -148,7 +171,11 @@ std::string Snapshot_FindDependentOf(const std::string& diskPath,
     }
     std::ranges::sort(files);
     files.erase(std::ranges::unique(files).begin(), files.end());
-    Chains chains(except);
+    Chains chains;
+    chains.Ignore(except);
+    for (const std::string& machine : machines) {
+        IgnoreDiscarded(machine, &chains);
+    }
     const auto found = std::ranges::find_if(files, [&](const std::string& file) {
         return chains.Connect(file, diskPath, info.contentID, which);
     });

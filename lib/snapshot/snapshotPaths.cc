@@ -14,3 +14,9 @@ std::optional<std::string> Snapshot_MakeFullPath(const std::string& name,
         File_IsFullPath(workingDir) ? workingDir : File_PathJoin(configDir, workingDir);
     return File_FullPath(File_PathJoin(directory, name));
 }
+
+bool Snapshot_IsRedoLogName(std::string_view path) {
+    constexpr size_t kUniqueLength = sizeof kSnapshotRedoUniquePart - 1;
+    return path.size() > kUniqueLength &&
+           path.substr(0, path.size() - kUniqueLength).ends_with(kSnapshotRedoMark);
+}

@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 // The file with the guest's memory that belongs to a suspended state or to that of a snapshot.
 std::string Snapshot_MemFileName(const std::string& stateFile);
@@ -12,3 +13,9 @@ std::string Snapshot_MemFileName(const std::string& stateFile);
 std::optional<std::string> Snapshot_MakeFullPath(const std::string& name,
                                                  const std::string& workingDir,
                                                  const std::string& configDir);
+
+// A redo log takes what the guest writes to a disk that isn't to keep it. It is called like the
+// disk, with the mark and six characters that make the name unique.
+inline constexpr char kSnapshotRedoMark[] = ".REDO_";
+inline constexpr char kSnapshotRedoUniquePart[] = "XXXXXX";
+bool Snapshot_IsRedoLogName(std::string_view path);

@@ -16,6 +16,7 @@
 #include "lib/file/testing/failingCalls.h"
 #include "lib/misc/random.h"
 #include "lib/snapshot/consolidation.h"
+#include "lib/snapshot/dependents.h"
 #include "lib/snapshot/vmEncryptor.h"
 
 // Its device is no file of the machine's, and the process ends where it can't make a UUID.
@@ -664,6 +665,27 @@ TEST_F(Snapshots, FilesAreRefusedOnlyForWhatCanBeLost) {
     const timespec times[] = {{.tv_nsec = UTIME_OMIT}, {.tv_sec = time(nullptr) + 10}};
     ASSERT_EQ(utimensat(AT_FDCWD, Path("disk.vuvu").c_str(), times, 0), 0);
     EXPECT_THAT(Refused(), IsEmpty());
+}
+
+// They lie beside the disk, which another machine may want to write to.
+TEST_F(Snapshots, RedoLogsAreDataUntilTheirMachineDiscardsThem) {
+    const std::string redoLog = Path("disk.vuvu.REDO_a1b2c3");
+    DiskImage image = image_;
+    CreateChild("disk.vuvu", "disk.vuvu.REDO_a1b2c3");
+    Scribble("disk.vuvu.REDO_a1b2c3", &image, 2);
+    for (const auto& [mode, state, isData] : {std::tuple{"independent-nonpersistent", "", false},
+                                              {"independent-nonpersistent", "vm.vmss", true},
+                                              {"persistent", "", true}}) {
+        Set("sata0:0.mode", mode);
+        Set("sata0:0.redo", redoLog);
+        Set("checkpoint.vmState", state);
+        for (const SnapshotDependents which :
+             {SnapshotDependents::All, SnapshotDependents::WithData}) {
+            EXPECT_EQ(Snapshot_FindDependentOf(Path("disk.vuvu"), {{Path("vm.qev")}}, which),
+                      isData ? redoLog : "")
+                << mode << " " << state;
+        }
+    }
 }
 
 TEST_F(Snapshots, FindTheSuspendedStateAsTheMachineDoes) {

@@ -20,7 +20,7 @@ TEST(Wiper, ClassifiesMounts) {
          "Unknown filesystem. Contact Zorvan."},
         {{"/no/such/disk", "/x", "ext4", "rw"}, WiperType::NotWipable, "Unknown device."},
         {{"/dev/null", "/x", "ext4", "rw"}, WiperType::NotWipable, "Not a block device."},
-        {{"pool", "/", "zfs", "rw"}, WiperType::ZFS, ""},
+        {{"pool", "/tmp", "zfs", "rw"}, WiperType::ZFS, ""},
     };
     for (const auto& row : kCases) {
         const WiperPartition found = WiperPartitionClassify(row.mount, WiperCheck::Writability);

@@ -544,6 +544,26 @@ scsi0:0.startConnected = "FALSE"
     EXPECT_THAT(readFile(), HasSubstr("ethernet0.present = \"FALSE\""));
 }
 
+// Hot plug suspends the guest, which can't go on with another controller.
+TEST(VmdbClient, TheGuestOutlivesASettingThatDoesNotSuitIt) {
+    RealMachine machine(R"(memsize = "128"
+mem.hotadd = "TRUE"
+scsi0.present = "TRUE"
+scsi0.virtualDev = "lsilogic"
+)");
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    const std::string controller = "dev/#_scsiCtlr0/class/scsiCtlr/virtualDev";
+    EXPECT_TRUE(client.Await(Configure(client, "-1", controller, "pvscsi") + "status", "done"));
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("scsi0.virtualDev = \"pvscsi\""));
+    Configure(client, "-1", "dev/#_memory/class/memory/sizeMb", "256");
+    EXPECT_TRUE(machine.AwaitLog("msg.config.takenBack"));
+    EXPECT_TRUE(client.Await("qev/cfgState/val/" + controller, "lsilogic"));
+    EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}}), "done");
+}
+
 TEST(VmdbClient, HasTheRightsOfItsUser) {
     RealMachine machine("memsize = \"64\"\ndisplayName = \"Mine\"\n");
     std::ofstream(machine.Path("policy")) << "process = \"U:qev\"\n"

@@ -110,7 +110,6 @@ struct VMAutomationCommand {
 struct VMAutomationServer {
     bool initialized = false;        // between the process's start and its end
     bool qevIsInitializing = false;  // until the first power-on is complete
-    bool poweredOff = false;         // the machine has gone for good
     // Programs of the guest's tools: the service, and the process of the user at the screen.
     bool toolsServiceRuns = false;
     bool toolsUserRuns = false;
@@ -143,8 +142,6 @@ void VMAutomation_Send(const VMAutomationConnectionPtr& connection, std::vector<
 // The machine runs, and nothing holds it up.
 bool VMAutomationIsVMReady();
 bool VMAutomation_QEVIsShuttingDown();
-// Its power-off isn't the end of what clients have asked for: it comes back, or a revert follows.
-bool VMAutomation_IsMoreToCome();
 
 enum class VMAutomationOrigin { Socket, Queue };
 void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,

@@ -80,20 +80,16 @@ void Run(const VMAutomationConnectionPtr& connection, const JolRequestHeader& re
 }  // namespace
 
 bool VMAutomationIsVMReady() {
-    return !vmAutomation.poweredOff && !vmAutomation.qevIsInitializing && theCurrentVM != nullptr &&
+    return !vmAutomation.qevIsInitializing && theCurrentVM != nullptr &&
            theCurrentVM->checkpoint != nullptr && theCurrentVM->runState == VM_RUNNING &&
            Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE;
 }
 
-bool VMAutomation_IsMoreToCome() {
-    return PowerCycle_IsRestarting() || PowerCycle_GetState().why == PowerReason::Revert;
-}
-
 bool VMAutomation_QEVIsShuttingDown() {
     if (vmAutomation.qevIsInitializing) {
-        return false;
+        return PowerCycle_HasEnded();  // without having run
     }
-    return !vmAutomation.initialized || vmAutomation.poweredOff || theCurrentVM == nullptr ||
+    return !vmAutomation.initialized || theCurrentVM == nullptr ||
            (theCurrentVM->runState != VM_POWERING_ON && theCurrentVM->runState != VM_RUNNING);
 }
 
@@ -134,7 +130,7 @@ void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,
         return VMAutomation_Refuse(connection, request, JOL_E_QEV_MSG_DIALOG_AND_NO_UI);
     }
     if (!VMAutomationIsVMReady() && VMAutomation_QEVIsShuttingDown() &&
-        !VMAutomation_IsMoreToCome()) {
+        !PowerCycle_IsMoreToCome()) {
         Log("%s: Abort the command. QEV is shutting down\n", __func__);
         return VMAutomation_Refuse(connection, request, JOL_E_VM_NOT_RUNNING);
     }

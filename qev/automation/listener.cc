@@ -160,14 +160,13 @@ void VMAutomationPowerOff(Device* device) {
     vmAutomation.toolsServiceRuns = false;
     vmAutomation.toolsUserRuns = false;
     vmAutomation.toolsHaveCapabilities = false;
-    if (VMAutomation_IsMoreToCome()) {
+    if (PowerCycle_IsMoreToCome()) {
         Log("VMAutomation: Leaving module running until next state change.\n");
         if (!PowerCycle_IsResuming()) {
             DiscardPrograms();
         }
         return;
     }
-    vmAutomation.poweredOff = true;
     VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
     VMAutomation_RefuseQueuedCommands();
     CnxUnix_SetConfigFileLink(ConfigDB_GetConfigFilePath().value_or(""), false);
@@ -213,7 +212,6 @@ bool VMAutomation_EarlyPowerOn() {
 }
 
 bool VMAutomation_PowerOn() {
-    vmAutomation.poweredOff = false;
     vmAutomation.qevIsInitializing = false;
     (void)Poll_Callback(
         PollMaskMain | PollMaskPaused, PollFlagPeriodic | PollFlagRemoveAtPowerOff,

@@ -232,6 +232,13 @@ TEST_F(Checkpoint, UsesUpNoStateOfAnotherMachine) {
     EXPECT_TRUE(Checkpoint_DeleteState(directory + "/link.vmss"));
     EXPECT_FALSE(File_IsSymbolicLink(directory + "/link.vmss"));
     EXPECT_TRUE(File_Exists(elsewhere + "/work.vmss") && File_Exists(elsewhere + "/work.vmem"));
+
+    // It may also be this one's, from the time when it had another name. A snapshot's is no news.
+    for (const char* const owner : {"", "checkpoint.vmState.readOnly = TRUE\n"}) {
+        Configure("checkpoint.vmState = " + elsewhere + "/work.vmss\n" + owner);
+        EXPECT_TRUE(Checkpoint_ClearVMState());
+        EXPECT_EQ(TakePosted().size(), *owner == '\0' ? 1 : 0);
+    }
 }
 
 TEST_F(Checkpoint, CountsTheFilesThatASaveReplacesAsFree) {

@@ -83,6 +83,26 @@ bool IsOwnState(const std::string& path) {
            File_IsSameFile(directory + "/", ConfigDB_GetConfigDir().value_or(".") + "/");
 }
 
+// A machine that was renamed while it was suspended doesn't know its own state any more, and nobody
+// else looks for it.
+void TellThatStateStays(const std::string& path) {
+    std::string files;
+    for (const std::string& file : {path, Snapshot_MemFileName(path)}) {
+        if (File_Exists(file) && !MainMem_IsPageFile(file)) {
+            files += (files.empty() ? "\"" : ", \"") + file + "\"";
+        }
+    }
+    if (!files.empty()) {
+        Msg_AppendAndPost(
+            MsgSeverity::Warning,
+            "@&!*@*@(msg.checkpoint.stateStays)The virtual machine doesn't need its suspended "
+            "state any more, but its files stay, since by their name they may be another virtual "
+            "machine's: %s. This happens where a virtual machine or its directory was renamed "
+            "while it was suspended. You can delete them then.\n",
+            files.c_str());
+    }
+}
+
 uint64_t SizeOf(const std::string& path) {
     return static_cast<uint64_t>(std::max<int64_t>(File_GetSizeByPath(path), 0));
 }
@@ -243,10 +263,14 @@ SnapshotError CheckpointRecordVMState(const std::optional<std::string>& path, bo
 }
 
 bool Checkpoint_ClearVMState() {
+    const std::optional<CheckpointStateFile> file = Checkpoint_FindVMStateFile();
+    const bool isSnapshots = ConfigDB_GetBool(false, kSnapshotStateReadOnlyKey);
     const SnapshotError error = CheckpointRecordVMState(std::nullopt, false);
     if (error.Failed()) {
         Warning("CPT: Failed to clear the saved state from the configuration: %s.\n",
                 Snapshot_Err2String(error));
+    } else if (file && file->readOnly && !isSnapshots) {
+        TellThatStateStays(file->path);
     }
     return !error.Failed();
 }

@@ -94,6 +94,7 @@ void SetRunState(PowerEvent event) {
     switch (event) {
         case PowerEvent::Run:
             theCurrentVM->runState = VM_RUNNING;
+            theCurrentVM->restartPending = false;
             break;
         case PowerEvent::PowerOff:
             theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
@@ -130,6 +131,10 @@ bool PowerCycle_HasEnded() {
     const PowerState now = state;
     return now.phase == PowerPhase::Ending ||
            (now.phase == PowerPhase::Off && now.why != PowerReason::None);
+}
+
+bool PowerCycle_IsMoreToCome() {
+    return PowerCycle_IsRestarting() || state.load().why == PowerReason::Revert;
 }
 
 bool PowerCycle_IsPowerOffAwaited() {
@@ -173,10 +178,15 @@ PowerOutcome PowerCycleMove(PowerEvent event) {
     return outcome;
 }
 
+void PowerCycleStartVM() {
+    theCurrentVM = new VM;
+    theCurrentVM->restartPending = PowerCycle_IsRestarting();
+}
+
 VMRunState PowerCycleStopVM() {
     VM* const vm = theCurrentVM;
     const VMRunState before = vm->runState.exchange(VM_STOPPED);
-    vm->restartPending = PowerCycle_IsRestarting() || state.load().why == PowerReason::Revert;
+    vm->restartPending = PowerCycle_IsMoreToCome();
     return before;
 }
 

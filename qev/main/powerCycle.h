@@ -53,6 +53,8 @@ bool PowerCycle_IsRestarting();
 bool PowerCycle_IsResuming();
 // It goes off for good, or has.
 bool PowerCycle_HasEnded();
+// Its power-off isn't the end of what clients have asked for: it comes back, or a revert follows.
+bool PowerCycle_IsMoreToCome();
 // Somebody has asked for its power-off, which nothing but the machine itself may hold up.
 bool PowerCycle_IsPowerOffAwaited();
 // Counts the power-ons of the process, those of restarts included.

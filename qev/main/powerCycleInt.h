@@ -33,6 +33,8 @@ enum class PowerOutcome : char {
 // Also on a virtual CPU's thread that holds the VM lock.
 PowerOutcome PowerCycleMove(PowerEvent event);
 
+// Makes the machine's record, before its modules power on.
+void PowerCycleStartVM();
 // The devices power off next. Returns the run state until now.
 VMRunState PowerCycleStopVM();
 

@@ -192,15 +192,13 @@ void DestroyVM() {
     qevState.poweredOn = false;
 }
 
-bool PowerOnMachine(bool afterReset) {
-    theCurrentVM = new VM;
-    theCurrentVM->restartPending = afterReset;
+bool PowerOnMachine() {
+    PowerCycleStartVM();
     qevState.poweredOn = true;
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERING_ON);
     PollQEV_PowerOn();
     const bool ok = ModuleTable_PowerOn();
     Log("%s: ModuleTable_PowerOn = %d\n", "QEV_PowerOn", ok);
-    theCurrentVM->restartPending = false;
     return ok && Checkpoint_FinishPowerOn();
 }
 
@@ -212,19 +210,20 @@ bool GiveUpChanges() {
 }
 
 // False when no machine came up; the user has been told why.
-bool QEV_PowerOn(bool afterReset) {
+bool QEV_PowerOn() {
     Warning("PowerOn\n");
     enableIdleExit = true;
+    const bool restarts = PowerCycle_IsRestarting();
     PowerCycleMove(PowerEvent::PowerOn);
     // A restart must not lose a running machine to a client that has connected meanwhile, nor ask
     // again what its user has agreed to. Hot plug restarts it, too.
-    if ((afterReset || (CheckUIBuild() && CheckNesting())) && CheckWorkingDirectory()) {
+    if ((restarts || (CheckUIBuild() && CheckNesting())) && CheckWorkingDirectory()) {
         Host_PlaceProcess();
         VUIPublishConfig();
-        if ((afterReset || !PowerCycle_IsPowerOffAwaited()) && PowerOnMachine(afterReset)) {
+        if ((restarts || !PowerCycle_IsPowerOffAwaited()) && PowerOnMachine()) {
             ConfigParams_KeepChanges();
             WriteCleanShutdown(false);
-            if (afterReset) {
+            if (restarts) {
                 VMAutomation_ReportResetPowerOn();
             }
             return true;
@@ -232,7 +231,7 @@ bool QEV_PowerOn(bool afterReset) {
         if (PowerCycle_IsResuming() && GiveUpChanges()) {
             PowerCycleStopVM();
             DestroyVM();
-            return QEV_PowerOn(afterReset);
+            return QEV_PowerOn();
         }
         Zorad_FailHotPlugRequest();
     }
@@ -365,14 +364,13 @@ void QEV_Run() {
     if (!qevState.powerOnRequested) {
         StartIdleTimer();
     }
-    bool afterReset = false;
     for (;;) {
-        if (!afterReset) {
+        if (!PowerCycle_IsRestarting()) {
             WaitForPowerOnRequest();
         }
         Poll_CallbackRemove(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime);
         qevState.powerOnRequested = false;
-        if (!QEV_PowerOn(afterReset)) {
+        if (!QEV_PowerOn()) {
             const bool isCancelled = PowerCycle_IsPowerOffAwaited();
             PowerCycleMove(PowerEvent::Stop);  // the reasons have been read
             Operations_Forget();
@@ -386,8 +384,7 @@ void QEV_Run() {
             RunMachine();
         }
         const VMRunState state = PowerOff();
-        afterReset = state == VM_RESET_REQUESTED;
-        if (afterReset) {
+        if (PowerCycle_IsRestarting()) {
             Operations_Restart();
         } else {
             Operations_Forget();

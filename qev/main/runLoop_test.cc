@@ -48,6 +48,7 @@ struct Script {
 
 int cycles = 0;
 int revertResult = 0;
+bool signalsDuringRevert = false;
 bool deviceResetResult = false;
 std::atomic<bool> vcpuRuns = false;
 std::atomic<bool> vcpuStops = false;
@@ -136,6 +137,10 @@ void Devices_Reset(Device*, DeviceDoneFn done) {
 
 int SnapshotQEV_Revert(uint32_t uid) {
     Event(uid == 7 ? "revert to 7" : "revert");
+    if (signalsDuringRevert) {
+        raise(SIGHUP);
+        raise(SIGTERM);
+    }
     return revertResult;
 }
 
@@ -381,6 +386,16 @@ TEST_F(RunLoopTest, ASignalDuringARestartIsNotLost) {
         EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off",  //
                                           "on", "last on", "run", "stop", "last off", "off"));
     }
+}
+
+// As when the host shuts down.
+TEST_F(RunLoopTest, ASignalDoesntCutOffARevert) {
+    signalsDuringRevert = true;
+    revertResult = 0;
+    const Script revert = {.started = [] { QEVRequestRevert(7); }};
+    EXPECT_EQ(Run(revert, "signal.suspendOnHUP = TRUE\n"), 0);
+    EXPECT_THAT(Lines(), Contains(HasSubstr("Revert to snapshot 7 succeeded.")));
+    signalsDuringRevert = false;
 }
 
 TEST_F(RunLoopTest, ReportsEachModulesTime) {

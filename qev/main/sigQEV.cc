@@ -92,7 +92,7 @@ void HoldGuest(bool hold) {
 
 // What a termination does by itself. Without a setting for it, the process ends at once.
 void Terminate() {
-    if (ConfigDB_GetBool(false, "signal.powerOffOnTERM")) {
+    if (ConfigDB_GetBool(false, "signal.powerOffOnTERM") || PowerCycle_HasEnded()) {
         Warning("SIG: Powering off on a SIGTERM\n");
         QEVRequestPowerOff();
         return;
@@ -201,14 +201,14 @@ void SigQEV_PowerOff(Device* device) {
     HoldGuest(false);
     // What comes while the machine restarts, as for a hot plug, is carried out when it runs again.
     if (!PowerCycle_IsRestarting()) {
-        // Once the guest is saved, a late signal has nothing to add: the process is about to end.
-        if (!std::exchange(hangUp, {}).isWanted) {
-            for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
-                SetCallback(signal, nullptr, false);
-            }
+        // The process ends by itself. A late signal only ends its questions: it must cut off
+        // neither a revert or a snapshot that follows, nor the last answers.
+        hangUp = {};
+        if (!PowerCycle_IsMoreToCome()) {
+            SetCallback(SIGINT, nullptr, false);
         }
         if (CancelTermination()) {
-            QEVRequestPowerOff();  // nothing is to wait for an answer any more
+            Terminate();
         }
     }
     Device_DefaultPowerOff(device);

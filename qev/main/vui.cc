@@ -356,8 +356,9 @@ int AskUnlessSettled(const MsgList& messages, Ask ask) {
         Log("VUI: The answer is the earlier one, %d: %s\n", *answer, text.c_str());
         return *answer;
     }
-    if (PowerCycle_IsRestarting() && VThread_CurID() == qevThreadID) {
-        ZoradTransport_ServerResumeListen();  // clients may answer
+    if (VThread_CurID() == qevThreadID) {
+        // They may answer, though a machine that restarts or has powered off takes no new ones.
+        ZoradTransport_ServerResumeListen();
     }
     const int answer = ask();
     Settle(text, answer);

@@ -1,16 +1,21 @@
 #include "qev/migrate/migrateDevices.h"
 
 #include <strings.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <string_view>
 
+#include "devices/disk/disk.h"
 #include "lib/config/configDB.h"
+#include "lib/dict/dictionary.h"
 #include "lib/file/file.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
 #include "lib/string/strUtil.h"
-#include "lib/user/msgList.h"
+#include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/devicePowerOn.h"
@@ -36,7 +41,7 @@ std::vector<std::string> DevicesOf(const MigrateSpec& spec) {
         const AdapterClass* row;
         int instance;
         if (!StrUtil_EndsWith(setting.name, kPresent) ||
-            strcasecmp(setting.value.c_str(), "TRUE") != 0) {
+            !Dictionary_StringToBool(setting.value).value_or(false)) {
             continue;
         }
         const std::string name = setting.name.substr(0, setting.name.size() - kPresent.size());
@@ -56,17 +61,38 @@ bool IsHere(const std::string& device) {
                : ConfigDB_GetBool(false, "%s.present", device.c_str());
 }
 
-// Each file may name the disk in its own way, and another host may not know the source's names.
-bool HasOtherFile(const MigrateSpec& spec, const std::string& disk, MsgList* messages) {
-    const std::string type = Setting(spec, disk + ".deviceType", "disk");
-    const std::string theirs = Setting(spec, disk + ".fileName");
-    std::string ours = ConfigDB_GetString("", "%s.fileName", disk.c_str()).value_or("");
-    if (!File_IsFullPath(ours)) {
-        ours = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), ours);
+bool IsHardDisk(const MigrateSpec& spec, const std::string& device) {
+    FTConfigDevice disk;
+    const std::string type = Setting(spec, device + ".deviceType", "disk");
+    return FTConfig_ParseDeviceName(device, &disk) &&
+           (FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) != 0;
+}
+
+// The guest is stopped when its disks are opened here.
+bool CanReach(const std::string& disk, const std::string& path, MsgList* messages) {
+    if (Posix_EuidAccess(path, R_OK) == 0) {
+        return true;
     }
-    if ((FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) == 0 || !File_IsFile(theirs) ||
-        File_IsSameFile(theirs, ours)) {
+    const char* const reason = Err_LastErrnoString();
+    MsgList_Append(
+        messages,
+        "@&!*@*@(msg.migrate.noDisk)The virtual machine's disk %s can't be reached where "
+        "it is to move: '%s': %s. It can only move where it finds all its disks.\n",
+        disk.c_str(), path.c_str(), reason);
+    return false;
+}
+
+// Each file may name the disk in its own way, and another host may not know the source's names.
+bool HasSameFile(const MigrateSpec& spec, const std::string& disk, MsgList* messages) {
+    const std::string theirs = Setting(spec, disk + ".fileName");
+    const std::optional<DiskBacking> backing = Disk_GetConfiguredBacking(disk);
+    if (!backing) {
+        MsgList_AppendList(messages, Msg_TakeList());
         return false;
+    }
+    const std::string& ours = backing->fileName;
+    if (!File_IsFile(theirs) || File_IsSameFile(theirs, ours)) {
+        return CanReach(disk, ours, messages);
     }
     MsgList_Append(messages,
                    "@&!*@*@(msg.migrate.otherDisk)The virtual machine's disk %s is '%s' now, as "
@@ -74,7 +100,15 @@ bool HasOtherFile(const MigrateSpec& spec, const std::string& disk, MsgList* mes
                    "which it runs.\n",
                    disk.c_str(), theirs.c_str(), ConfigDB_GetConfigFilePath().value_or("").c_str(),
                    ours.c_str());
-    return true;
+    return false;
+}
+
+bool HasDisk(const MigrateSpec& spec, const std::string& device, MsgList* messages) {
+    if (!IsHardDisk(spec, device)) {
+        return true;
+    }
+    return IsHere(device) ? HasSameFile(spec, device, messages)
+                          : CanReach(device, Setting(spec, device + ".fileName"), messages);
 }
 
 void Add(const MigrateSpec& spec, const std::string& device) {
@@ -91,13 +125,11 @@ void Add(const MigrateSpec& spec, const std::string& device) {
 
 bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
     std::vector<std::string> devices = DevicesOf(spec);
-    const auto missing = std::ranges::stable_partition(devices, IsHere);
-    if (std::any_of(devices.begin(), missing.begin(), [&](const std::string& device) {
-            return HasOtherFile(spec, device, messages);
-        })) {
+    if (!std::ranges::all_of(
+            devices, [&](const std::string& device) { return HasDisk(spec, device, messages); })) {
         return false;
     }
-    for (const std::string& device : missing) {
+    for (const std::string& device : std::ranges::stable_partition(devices, IsHere)) {
         Add(spec, device);
     }
     for (const char* const size : kSizes) {

@@ -1,6 +1,7 @@
 #include "qev/migrate/migrateDevices.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -38,8 +39,11 @@ TEST_F(MigrateDevices, AddsWhatTheFileLacks) {
                                           {"sata0.pciSlotNumber", "35"},
                                           {"sata0:0.present", "TRUE"},
                                           {"sata0:0.fileName", directory_.Path("old.vuvu")},
-                                          {"sata0:1.present", "TRUE"},
-                                          {"sata0:1.fileName", "/there/new.vuvu"},
+                                          {"sata0:1.present", "yes"},
+                                          {"sata0:1.fileName", directory_.Path("new.vuvu")},
+                                          {"sata0:2.present", "TRUE"},
+                                          {"sata0:2.deviceType", "cdrom-image"},
+                                          {"sata0:2.fileName", "/there/a.iso"},
                                           {"ethernet1.present", "TRUE"},
                                           {"ethernet1.virtualDev", "e1000"},
                                           {"ethernet2.present", "FALSE"},
@@ -47,13 +51,14 @@ TEST_F(MigrateDevices, AddsWhatTheFileLacks) {
     ASSERT_TRUE(MigrateDevices_TakeOver(spec, nullptr));
     const struct {
         const char* name;
-        const char* value;
+        std::string value;
     } kRows[] = {{"memsize", "512"},
                  {"annotation", "ours"},
                  {"sata0.pciSlotNumber", "unset"},
                  {"sata0:0.fileName", "old.vuvu"},
-                 {"sata0:1.present", "TRUE"},
-                 {"sata0:1.fileName", "/there/new.vuvu"},
+                 {"sata0:1.present", "yes"},
+                 {"sata0:1.fileName", directory_.Path("new.vuvu")},
+                 {"sata0:2.fileName", "/there/a.iso"},
                  {"sata0:1.mode", "unset"},
                  {"ethernet1.virtualDev", "e1000"},
                  {"ethernet2.present", "unset"},
@@ -63,14 +68,31 @@ TEST_F(MigrateDevices, AddsWhatTheFileLacks) {
     }
 }
 
-TEST_F(MigrateDevices, RefusesDisksWithOtherFiles) {
-    const MigrateSpec spec = {.machine = {{"memsize", "512"},
-                                          {"sata0:0.present", "TRUE"},
-                                          {"sata0:0.fileName", directory_.Path("new.vuvu")}}};
+TEST_F(MigrateDevices, RefusesDisksThatTheGuestWouldMiss) {
+    const struct {
+        const char* disk;
+        std::string file;
+        const char* message;
+    } kRows[] = {{"sata0:0", directory_.Path("new.vuvu"), "msg.migrate.otherDisk"},
+                 {"sata0:1", "/there/new.vuvu", "msg.migrate.noDisk"}};
+    for (const auto& row : kRows) {
+        const std::string disk = row.disk;
+        const MigrateSpec spec = {.machine = {{"memsize", "512"},
+                                              {disk + ".present", "TRUE"},
+                                              {disk + ".fileName", row.file}}};
+        MsgList messages;
+        EXPECT_FALSE(MigrateDevices_TakeOver(spec, &messages));
+        EXPECT_STREQ(row.message, MsgList_GetMsgID(messages));
+        EXPECT_EQ("256", Get("memsize"));
+    }
+    // Each host may have its own name for the disk that both have.
+    const MigrateSpec spec = {
+        .machine = {{"sata0:0.present", "TRUE"}, {"sata0:0.fileName", "/there/old.vuvu"}}};
+    EXPECT_TRUE(MigrateDevices_TakeOver(spec, nullptr));
+    ASSERT_EQ(unlink(directory_.Path("old.vuvu").c_str()), 0);
     MsgList messages;
     EXPECT_FALSE(MigrateDevices_TakeOver(spec, &messages));
-    EXPECT_STREQ("msg.migrate.otherDisk", MsgList_GetMsgID(messages));
-    EXPECT_EQ("256", Get("memsize"));
+    EXPECT_STREQ("msg.migrate.noDisk", MsgList_GetMsgID(messages));
 }
 
 }  // namespace

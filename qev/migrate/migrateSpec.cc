@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr size_t kMaxTextBytes = 64 << 10;
+constexpr size_t kMaxTextBytes = 1 << 20;
 constexpr std::string_view kMachine = "machine.";
 constexpr size_t kMinSecretBytes = 16;
 

@@ -49,7 +49,7 @@ TEST(MigrateSpec, RefusesWhatCannotBeDone) {
         {id + kAddresses + "migrateType = \"instant_clone\"\n", "msg.migrate.spec.kind"},
         {id + kAddresses + "sharedConfig = \"TRUE\"\n", "msg.migrate.spec.kind"},
         {id + kAddresses + id, "msg.migrate.spec.invalid"},
-        {std::string(100'000, '#'), "msg.migrate.spec.invalid"},
+        {std::string(2'000'000, '#'), "msg.migrate.spec.invalid"},
     };
     for (const auto& row : kCases) {
         MsgList messages;

@@ -19,6 +19,7 @@
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/migrate.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "vmcore/cpu/featureCompat.h"
 #include "vmcore/cpu/guestCpuid.h"
@@ -352,7 +353,8 @@ bool CanNest(const CPUIDSet& guest) {
     return true;
 }
 
-// True when the guest is to go on with a processor that is made anew for this host.
+// True when the guest is to go on with a processor that is made anew for this host. Nobody is asked
+// while a machine moves here: whoever moves it is told why that fails.
 bool CPUID_AskResumeAnyway(Fit fit, bool ignore, const CPUIDSet& guest) {
     constexpr unsigned kNo = 1;
     if (fit == Fit::OtherVendor) {
@@ -369,7 +371,7 @@ bool CPUID_AskResumeAnyway(Fit fit, bool ignore, const CPUIDSet& guest) {
     if (ignore) {
         Msg_Reset(true);
         Log("CPUID ignoring mismatch on restore.\n");
-    } else if (FeatureCompat_HasKPLMasks() ||
+    } else if (FeatureCompat_HasKPLMasks() || Migrate_IsDestination() ||
                MsgQuestion(Msg_YesNoButtons, kNo,
                            "@&!*@*@(msg.checkpoint.cpucheck.fail.question)You may attempt to "
                            "resume this virtual machine, but doing so may result in unpredictable "

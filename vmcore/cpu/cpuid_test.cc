@@ -7,6 +7,7 @@
 
 #include "lib/cpuid/cpuidFields.h"
 #include "lib/cpuid/cpuidNames.h"
+#include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/host/host.h"
 #include "qev/main/host/vmmonUser.h"
@@ -87,6 +88,7 @@ const Host kZen = {{{{0x0, 0, {0xD, 0x68747541, 0x444D4163, 0x69746E65}},
 Host host;
 unsigned answer;  // to questions
 std::vector<std::string> asked;
+bool movesHere;
 
 // The processors answer in another order each time.
 bool Answer(const std::vector<CPUIDSet>& cpus, CPUIDGetRequest* request) {
@@ -111,6 +113,7 @@ bool VMMon_GetAllMSRs(MSRQuery* query) {
 uint32_t PhysMem_GetPhysBits() { return 43; }
 uint32_t Host_GetTSCkHz() { return 3'000'000; }
 bool MonitorControl_IsSet(MonitorControlFlag) { return false; }
+bool Migrate_IsDestination() { return movesHere; }
 
 namespace {
 
@@ -439,6 +442,20 @@ TEST_F(GuestCPUID, MovesOnlyToHostsThatFit) {
             EXPECT_LE(Sees(Word(0xB, 1, CPUID_EBX)), 1u);  // not the host's topology
         }
     }
+}
+
+// Whoever moves it is told by the destination's messages, which nobody there has read.
+TEST_F(GuestCPUID, AMoveThatDoesNotFitSaysWhy) {
+    ASSERT_TRUE(PowerOn(kSkylake, ""));
+    TestCheckpoint checkpoint;
+    ASSERT_EQ(checkpoint.Save(CPUID_Checkpoint), CHECKPOINT_DONE);
+    ASSERT_TRUE(Start(kSkylake.With(CPUID_AES, 0), ""));
+    movesHere = true;
+    EXPECT_EQ(checkpoint.Restore(CPUID_Checkpoint), CHECKPOINT_IO_ERROR);
+    movesHere = false;
+    EXPECT_TRUE(asked.empty());
+    EXPECT_EQ(TakeMessages(),
+              "msg.featurecompat.requirement.bool.mustBeTrue msg.checkpoint.cpucheck.fail.feature");
 }
 
 TEST_F(GuestCPUID, DamagedCheckpointsFail) {

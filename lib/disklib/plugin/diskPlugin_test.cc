@@ -3,6 +3,7 @@
 #include "lib/disklib/plugin/diskPlugin.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <thread>
@@ -98,6 +99,9 @@ class DiskPluginTest : public DiskTest {
   protected:
     void SetUp() override {
         served = {};
+        if (geteuid() != 0) {
+            GTEST_SKIP() << "only root's libraries are loaded";
+        }
         WriteFile("entry.c", "void* " DISKLIB_PLUGIN_ENTRY_POINT ";");
         if (Shell("cc -shared -fPIC -o entry.so entry.c") != "") {
             GTEST_SKIP() << "no C compiler to build the library with";

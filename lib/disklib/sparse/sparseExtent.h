@@ -14,8 +14,7 @@
 //   copies differ at most in that one of them doesn't know a grain yet.
 // - A grain is never moved while both copies name it.
 // - A grain that takes the place of data, its own surroundings or the parent's, is on stable
-// storage
-//   before its entry.
+//   storage before its entry. So is one that takes the place of zeros that hide the parent's data.
 // - After a sync that has failed, the tables that it was to save are written again.
 // Other grains are not synced before their entries. When the host loses power, the sectors of a
 // write that allocated them since the last sync may read as zeros, which they held before, too; or

@@ -285,9 +285,11 @@ ExtentStep ComposeGrains(SparseExtent* extent, const DiskRoute* route, const IOV
     const bool isEncoded = extent->dataKey != nullptr || extent->IsCompressed();
     grains->hidesData =
         span.count != piece->numSectors && (isEncoded || !ExtentFile_IsZero(around));
-    if (inherits && !grains->zeros && !grains->hidesData) {
-        grains->hidesData = co_await ExtentTask_ParentHasData(extent, *route, piece->startSector,
-                                                              piece->numSectors);
+    if (!grains->zeros && !grains->hidesData) {
+        // A repair clears an entry whose grain is missing, also one that was to read as zeros.
+        const uint64_t first = inherits ? piece->startSector : span.sector;
+        const uint64_t end = inherits ? pieceEnd : std::min(spanEnd, extent->numSectors);
+        grains->hidesData = co_await ExtentTask_ParentHasData(extent, *route, first, end - first);
     }
     co_return DISKLIB_SUCCESS;
 }

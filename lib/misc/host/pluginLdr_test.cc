@@ -77,6 +77,9 @@ class PluginLdrTest : public testing::Test {
 };
 
 TEST_F(PluginLdrTest, PluginAndProcessFindEachOthersTables) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root's libraries are loaded";
+    }
     static const int table = 0;
     MsgList messages;
     PluginLdr_Ptr loader = PluginLdr_Load(
@@ -97,6 +100,9 @@ TEST_F(PluginLdrTest, PluginAndProcessFindEachOthersTables) {
 }
 
 TEST_F(PluginLdrTest, FailuresAreExplainedAndCleanedUp) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root's libraries are loaded";
+    }
     const struct {
         const char* name;
         const char* entry;

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -64,6 +65,9 @@ TEST_F(SWPluginLoaderTest, RefusesWhatIsNoRasterizer) {
 }
 
 TEST_F(SWPluginLoaderTest, HandsTheSettingsOver) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root's libraries are loaded";
+    }
     if (!Build("char settings[14];\n"
                "const void *table;\n"
                "const void *svga3dsw_plugin(const char *from) {\n"

@@ -191,6 +191,17 @@ void ConfigParams_Refresh() {
     }
 }
 
+bool ConfigParams_NoteChanges(const std::vector<std::string>& names,
+                              const std::function<bool()>& change) {
+    std::vector<Text> before;
+    std::ranges::transform(names, std::back_inserter(before), ReadFromFile);
+    const bool result = change();
+    for (size_t i = 0; i < names.size(); i++) {
+        NoteChange(names[i], before[i]);
+    }
+    return result;
+}
+
 void ConfigParams_KeepChanges() { changes.clear(); }
 
 bool ConfigParams_TakeBackChanges() {

@@ -4,6 +4,10 @@
 // without "configDBLock".
 #pragma once
 
+#include <functional>
+#include <string>
+#include <vector>
+
 // Registers the module's device and publishes the fields once. Main thread, while powering on.
 void ConfigParams_Register();
 // Publishes the fields, soon, if a client has asked for them since the module was registered.
@@ -12,8 +16,12 @@ void ConfigParams_Refresh();
 // A machine that is suspended and resumed within its process, as for a hot plug, takes up what
 // clients have set meanwhile, and can't resume with some of it.
 //
-// Gives the entries of the machine's file that clients have changed by name since the last
-// power-on their old values, but for those that have been changed again by others, and tells the
-// user. False when there are none. Main thread, with the VM lock.
+// Gives the entries of the machine's file that clients have changed since the last power-on their
+// old values, but for those that have been changed again by others, and tells the user. False when
+// there are none. Main thread, with the VM lock.
 bool ConfigParams_TakeBackChanges();
+// Notes for it what `change` makes of the entries with these names, for a client that doesn't use
+// the module. Returns its result. Main thread.
+bool ConfigParams_NoteChanges(const std::vector<std::string>& names,
+                              const std::function<bool()>& change);
 void ConfigParams_KeepChanges();  // the machine has powered on with them

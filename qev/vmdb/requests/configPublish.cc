@@ -15,6 +15,7 @@
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/config/configParams.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/vmdb/busyOp.h"
@@ -206,13 +207,22 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
         return VMDB_BAD_STATE;  // the process is about to end, or to go back to a snapshot
     }
     ConfigDB_BeginStaging();
-    VmdbError error = change(ConfigDB_GetCfgView());
+    const VmdbError error = change(ConfigDB_GetCfgView());
     const bool allowed = error < 0 || ConfigCheck_PowerOnCheck();
     const DictionaryPtr staged = ConfigDB_EndStaging();
-    if (error >= 0 && (!allowed || !ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes))) {
-        error = VMDB_ERROR;
+    if (error < 0 || !allowed) {
+        return error < 0 ? error : VMDB_ERROR;
     }
-    return error;
+    std::vector<std::string> names;
+    Dictionary_Iterate(
+        staged.get(),
+        [&names](const std::string& name, const std::string&, int) {
+            names.push_back(name);
+            return true;
+        },
+        false);
+    const auto merge = [&] { return ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes); };
+    return ConfigParams_NoteChanges(names, merge) ? VMDB_SUCCESS : VMDB_ERROR;
 }
 
 VmdbError QEVVmdb_WriteChanges(VmdbCtx* context, CfgView* view, bool* changed) {
