@@ -143,7 +143,6 @@ uint32_t ReachableSizeMB(uint32_t sizeMB) {
 void Configure(uint32_t sizeMB) {
     ConfigDB_SetInt32(static_cast<int32_t>(sizeMB), "memsize");
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
 }
 
 // A machine that couldn't resume has no size of its own when the addition is taken back.

@@ -13,7 +13,6 @@
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
 #include "lib/zorad/zoradResult.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/deviceConnect.h"
@@ -559,7 +558,6 @@ bool DiskClassFindDisk(DiskClassText label, MsgList* messages) {
 
 void DiskClassSaveSettings() {
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     Disk_Publish();
 }
 

@@ -16,7 +16,6 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/hotPlug.h"
 #include "vmcore/dump/crashDetector.h"
@@ -33,7 +32,6 @@ constexpr char16_t kRecoveryVariable[] = u"recovery-boot-mode";
 void ForgetSetting(const char* key) {
     ConfigDB_Unset("%s", key);
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
 }
 
 // ---- macOS -------------------------------------------------------------------------------------

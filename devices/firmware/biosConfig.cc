@@ -15,7 +15,6 @@
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
 #include "qev/calls/disk.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
@@ -48,7 +47,6 @@ constexpr CfgEnumEntry kProtocols[] = {
 void Commit() {
     Bios_Publish();
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
 }
 
 bool SetFlag(const char* key, bool value) {

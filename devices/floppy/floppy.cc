@@ -85,7 +85,6 @@ void OfferDevicePath(int number, std::string* path) {
         *path = device;
         ConfigDB_SetString(device.c_str(), "floppy%d.fileName", number);
         ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
     }
 }
 

@@ -7,7 +7,6 @@
 #include "lib/config/configDB.h"
 #include "lib/user/msgList.h"
 #include "lib/zorad/zoradResult.h"
-#include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
@@ -85,7 +84,6 @@ bool Operate(const Text& label, const std::function<bool(const Drive&, MsgList*)
         const bool done = change(*drive, messages);
         if (done) {
             ConfigDB_WriteConfig();
-            QEVVmdb_LoadConfig();
         }
         Floppy_Publish();
         return done;

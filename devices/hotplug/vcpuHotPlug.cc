@@ -21,7 +21,6 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -127,7 +126,6 @@ void VCPUHotPlugNotifyDone(void*, uint64_t tag, uint32_t) {
 void Configure(uint32_t count) {
     ConfigDB_SetInt32(static_cast<int32_t>(count), "numVCPUs");
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
 }
 
 void VCPUHotPlugSetCount(uint32_t count) {

@@ -9,7 +9,6 @@
 #include "lib/string/str.h"
 #include "lib/user/msgList.h"
 #include "lib/zorad/zoradResult.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/deviceConnect.h"
@@ -158,7 +157,6 @@ bool Operate(SIOPortKind kind, const std::string& label, MsgList* messages,
     const bool done = port != ports.end() && change(*port);
     if (done) {
         ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
     }
     Publish(kind);
     return done;

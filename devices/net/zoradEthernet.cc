@@ -20,7 +20,6 @@
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/ethernet.h"
-#include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceConnect.h"
@@ -341,12 +340,8 @@ bool MayChange(Refuse refuse, unsigned adapter, MsgList* messages) {
     return true;
 }
 
-// Who else takes the change from the machine's configuration.
-enum class Announce { Nobody, ToVmdb };
-
 struct Change {
     Refuse refuse = Refuse::ConnectedOrPending;
-    Announce announce = Announce::ToVmdb;
     CfgView* (*place)(const std::string& name, bool exists,
                       MsgList* messages) = Zorad_GetDeviceParamDict;
 };
@@ -375,9 +370,6 @@ bool Operate(const Text& label, const Change& change,
         write(Settings(config, *adapter));
         if (exists) {
             ConfigDB_WriteConfig();
-            if (change.announce == Announce::ToVmdb) {
-                QEVVmdb_LoadConfig();
-            }
             Ethernet_Publish();
         }
         return true;
@@ -385,11 +377,9 @@ bool Operate(const Text& label, const Change& change,
 }
 
 // The handler of an operation that sets one field.
-template <auto field, Refuse refuse = Refuse::ConnectedOrPending,
-          Announce announce = Announce::ToVmdb, typename Value>
+template <auto field, Refuse refuse = Refuse::ConnectedOrPending, typename Value>
 bool SetField(Device*, const Text& label, Value value) {
-    return Operate(label, {refuse, announce},
-                   [&](const Settings& settings) { settings.Set(field, value); });
+    return Operate(label, {refuse}, [&](const Settings& settings) { settings.Set(field, value); });
 }
 
 // Notes whether a write moves the adapter to another network: its guest must then see the link go
@@ -484,7 +474,7 @@ bool SetFeatures(Device*, const Text& label, int32_t features) {
 // The guest has a driver for the model, and doesn't go on with another one after a hot plug or a
 // suspend.
 bool SetVirtualDevice(Device*, const Text& label, Fields::VirtualDev model) {
-    return Operate(label, {Refuse::Never, Announce::ToVmdb, Zorad_GetHotAddParamDict},
+    return Operate(label, {Refuse::Never, Zorad_GetHotAddParamDict},
                    [&](const Settings& settings) { settings.Set(&kVirtualDev, model); });
 }
 
@@ -510,7 +500,7 @@ bool SetAddressType(Device*, const Text& label, Fields::AddressType type, const 
 
 bool SetPciSlotNumber(Device*, const Text& label, int32_t slot) {
     return Operate(
-        label, {Refuse::Never, Announce::Nobody, Zorad_GetHotAddParamDict},
+        label, {Refuse::Never, Zorad_GetHotAddParamDict},
         [&](const Settings& settings) { settings.Set(&Info::pciSlotNumber, slot); },
         [&](MsgList* messages) {
             if (slot < -1) {
@@ -598,7 +588,6 @@ void HotRemoveDone(const ZoradDeviceRequest& target, int status, const MsgList& 
         ethernetClass->adapters[*ParseLabel(target.name, &ignored)] = {};
         CfgView_UnsetPrefix(ConfigDB_GetCfgView(), target.name);
         ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
         Ethernet_Publish();
     }
     ZoradHotPlugManager_Answer(target.request, status, messages);
@@ -722,7 +711,7 @@ const ZoradVTable_Ethernet _zoradvtable_Ethernet = {
     .SetStartConnected = {.sync = SetField<&Info::startConnected, Refuse::Never>},
     .SetAllowGuestControl = {.sync = SetField<&Info::allowGuestControl, Refuse::Never>},
     .SetAddressType = {.sync = SetAddressType},
-    .SetExternalId = {.sync = SetField<&Info::externalId, Refuse::Pending, Announce::Nobody>},
+    .SetExternalId = {.sync = SetField<&Info::externalId, Refuse::Pending>},
     .SetTransferRate = {.sync = SetTransferRate},
     .SetTransferLatency = {.sync = SetTransferLatency},
     .SetPvnTypeBacking = {.sync = SetPvnTypeBacking},
@@ -732,10 +721,8 @@ const ZoradVTable_Ethernet _zoradvtable_Ethernet = {
     .SetNiocTypeBacking = {.sync = SetNiocTypeBacking},
     .SetPciSlotNumber = {.sync = SetPciSlotNumber},
     .ConnectionControl = {.async = ConnectionControl},
-    .SetMigrateConnectionControl =
-        {.sync = SetField<&kMigrateConnect, Refuse::Never, Announce::Nobody>},
-    .SetUptCompatibility = {.sync = SetField<&Info::uptCompatibilityEnabled,
-                                             Refuse::ConnectedOrPending, Announce::Nobody>},
+    .SetMigrateConnectionControl = {.sync = SetField<&kMigrateConnect, Refuse::Never>},
+    .SetUptCompatibility = {.sync = SetField<&Info::uptCompatibilityEnabled>},
     .SetIsolation = {.sync = SetField<&Info::isolation>},
 };
 

@@ -28,7 +28,6 @@
 #include "lib/user/msg.h"
 #include "qev/calls/backdoor.h"
 #include "qev/calls/chipset.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
@@ -375,10 +374,7 @@ PCISlot* SlotOfCallback(void* data) {
     return nullptr;
 }
 
-void SaveConfiguration() {
-    ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
-}
+void SaveConfiguration() { ConfigDB_WriteConfig(); }
 
 void PCIHotRemoveFailedCB(void* data, int status) {
     const PCISlot* const slot = SlotOfCallback(data);

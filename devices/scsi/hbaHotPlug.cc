@@ -9,7 +9,6 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/operations/operations.h"
@@ -35,7 +34,6 @@ void Finish(const Removal& removal) {
     ConfigDB_UnsetByPrefix("%s.", name);
     ConfigDB_UnsetByPrefix("sched.%s.", name);
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     Disk_Publish();
     Devices_HotPlugNoteChange(removal.name, false);
     if (removal.done != nullptr) {

@@ -16,7 +16,6 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/calls/usb.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
@@ -160,10 +159,7 @@ void SensorStoreMode(const Sensor& sensor, Mode mode, SensorFields* fields) {
     *sensor.in(fields).mode = mode;
 }
 
-void SaveSettings() {
-    ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
-}
+void SaveSettings() { ConfigDB_WriteConfig(); }
 
 std::vector<double> ValuesOf(const State& state) {
     std::vector<double> values;

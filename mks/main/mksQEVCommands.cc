@@ -19,7 +19,6 @@
 #include "mks/main/mksRemoteMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "qev/calls/graphics.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/zorad/zoradRequest.h"
@@ -49,7 +48,6 @@ bool SetSVGAAutoDetect(Device* device, bool on) {
     ConfigDB_SetBool(on, "svga.autodetect");
     MKS_Put(device);
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     return true;
 }
 

@@ -167,29 +167,41 @@ RemoteDisplay.vnc.password = "secret"
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("isolation.tools.dnd.disable"));
 }
 
-// Other clients change single settings without a word in the tree. What is taken over from there
-// later leaves them alone.
-TEST(VmdbClient, LeavesOtherClientsSettingsAlone) {
-    RealMachine machine("memsize = \"64\"\nannotation = \"Old\"\n");
+// What other clients change reaches the tree at once. What is taken over from there leaves it
+// alone.
+TEST(VmdbClient, SeesWhatOtherClientsChange) {
+    RealMachine machine("memsize = \"64\"\nannotation = \"Old\"\nvmci0.present = \"TRUE\"\n");
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
     ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
-    const auto annotate = [&](const std::string& text) {
-        return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
-                         machine.Path("vm.qev") +
-                         " VMVariable.SetConfig key=annotation value=" + text);
+    const auto listHas = [&](const std::string& key, const std::string& value) {
+        std::string element = "qev/rawCfgState/val/all/#";
+        while (Vmdb_GetNextSibling(client.Ctx(), element, &element) == 0) {
+            if (client.Get(element + "key") == key) {
+                return client.Get(element + "value") == value;
+            }
+        }
+        return false;
     };
-    ASSERT_TRUE(annotate("New"));
-    const std::string config = "qev/cfgState/val/";
-    EXPECT_EQ(Vmdb_Set(client.Ctx(), config + "guestIsolation/dndDisable", "1"), 0);
-    EXPECT_TRUE(client.Await(config + "annotation", "New"));
-    ASSERT_TRUE(annotate("Newer"));
+    constexpr struct {
+        const char* operation;
+        const char* key;
+        const char* value;
+    } kCases[] = {
+        {"VMVariable.SetConfig key=annotation value=New", "annotation", "New"},
+        {"Migrate.SetMigrateEncryption encMode=required", "migrate.encryptionMode", "required"},
+        {"VMCI.SetFiltering filterEnable=false", "vmci.filter.enable", "FALSE"},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.operation);
+        ASSERT_TRUE(machine.Ask(row.operation));
+        EXPECT_TRUE(ServeUntil([&] { return listHas(row.key, row.value); }));
+    }
     EXPECT_EQ(client.Request("qev/cfgState", {{"val/generationNo", "-1"}, {"val/name", "Tree"}}),
               "done");
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
-                AllOf(HasSubstr("annotation = \"Newer\""), HasSubstr("displayName = \"Tree\""),
-                      HasSubstr("isolation.tools.dnd.disable = \"TRUE\"")));
+                AllOf(HasSubstr("annotation = \"New\""), HasSubstr("displayName = \"Tree\"")));
 }
 
 // The settings are in force, and the next change saves them.

@@ -15,7 +15,6 @@
 #include "qev/automation/powerCommands.h"
 #include "qev/automation/zoradModules.h"
 #include "qev/calls/automation.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/appState.h"

@@ -97,7 +97,6 @@ JolError VMAutomation_EnableSharedFolders(VMAutomationCommand* command, JolCurso
     if ((options & kForThisRun) == 0) {
         ConfigDB_SetBool(!enable, "isolation.tools.hgfs.disable");
         ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
     }
     if (!HgfsServerManager_ChangeState(enable)) {
         return JOL_E_FAIL;

@@ -4,6 +4,7 @@
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
 #include "qev/calls/tools.h"
+#include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 
 namespace {
@@ -42,7 +43,11 @@ JolError VMAutomation_SetConfig(std::string name, const std::string& value) {
             name.c_str());
         return JOL_E_INVALID_ARG;
     }
-    return ConfigDB_SetAny(value, name) ? JOL_OK : JOL_E_INVALID_ARG;
+    if (!ConfigDB_SetAny(value, name)) {
+        return JOL_E_INVALID_ARG;
+    }
+    ConfigDB_WriteConfig();
+    return JOL_OK;
 }
 
 JolError VMAutomation_ReadGuestVariable(const std::string& name, std::string* value) {

@@ -64,10 +64,11 @@ VmdbError QEVVmdb_SetRawCfgState(const std::string& requestPath);
 // Publishes where the log is.
 bool QEVVmdb_SetLogFileName(const std::string& path);
 
-// Publishes the machine's configuration again, or only the list of its keys. Without
-// "configDBLock".
+// Publishes the machine's configuration again, as ConfigDB_WriteConfig does after each change
+// (qev/main/config/configFile.h), which is what other modules call. Any thread: the main thread
+// does it. Without "configDBLock".
 void QEVVmdb_LoadConfig();
-void QEVVmdb_LoadRawConfig();
+void QEVVmdb_LoadRawConfig();  // only the list of the keys. Any thread
 // Publishes where the image with the tools for the guest system is, or that there is none.
 void QEVVmdbGuest_SetToolsImagePath(const std::optional<std::string>& path);
 // False when the process was started as one of several instances for the same user interface.

@@ -254,7 +254,7 @@ void CheckpointClearRestoreFile() {
 
 SnapshotError CheckpointRecordVMState(const std::optional<std::string>& path, bool readOnly) {
     const RecLockScope lock(VM_GetLock());
-    const SnapshotError error = Snapshot_SetVMStateFile(path, readOnly, ConfigDB_WriteConfig);
+    const SnapshotError error = Snapshot_SetVMStateFile(path, readOnly, ConfigDB_WriteFile);
     if (!error.Failed()) {
         VMAutomation_ReportEvent(VMAUTOMATION_EVENT_SNAPSHOT_CHANGED);
         QEVVmdb_LoadConfig();

@@ -15,7 +15,6 @@
 #include "qev/calls/automation.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/tools.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/snapshotQEV.h"

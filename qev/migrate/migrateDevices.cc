@@ -16,7 +16,6 @@
 #include "lib/misc/posix.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/devicePowerOn.h"
@@ -139,6 +138,5 @@ bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
         }
     }
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     return true;
 }

@@ -12,7 +12,6 @@
 #include "qev/calls/diskBranch.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/toolsBackup.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/operations/operations.h"
 #include "qev/snapshot/take.h"
@@ -92,7 +91,6 @@ void BranchDiskStunCB(void* data, int result) {
     if (DiskHandle* const disk = Disk_HandleLookupFromName(request->disk)) {
         Disk_Close(disk);
         request->error = Snapshot_BranchDisk(SnapshotQEV_GetMachine(), disk->name);
-        QEVVmdb_LoadConfig();
     } else {
         MsgList_Append(&request->messages,
                        "@&!*@*@(msg.zorad.invalidDeviceLabel)Device label '%s' is invalid.",

@@ -309,7 +309,6 @@ void ItemCombined(void* data, int stunned) {
     if (!job->error.Failed()) {
         job->error = Snapshot_ConsolidateWorkItemDone(SnapshotQEV_GetMachine(), *job->item);
     }
-    QEVVmdb_LoadConfig();
     if (job->error.Failed()) {
         return UnstunAndEnd(job);
     }
@@ -334,7 +333,6 @@ void CombineEnded(void* data) {
     job->error = Snapshot_ErrFromDiskLib(result);
     if (Snapshot_IsCancelError(job->error)) {
         Log("%s: Cancelling in-progress online consolidate.\n", "SnapshotQEVCombineFinalCb");
-        QEVVmdb_LoadConfig();
         return Finish(job);
     }
     CheckpointStun(CHECKPOINT_OPERATION_CONSOLIDATION, CHECKPOINT_STUN_RETRY, ItemCombined, job);
@@ -400,7 +398,6 @@ void CombineUnderStun(Consolidation* job) {
                        "for %s: %s.",
                        node.c_str(), Snapshot_Err2String(error));
     }
-    QEVVmdb_LoadConfig();
 }
 
 // For a disk whose top link is to be combined. False: the consolidation ends with an error.
@@ -413,7 +410,6 @@ bool PrepareTopLink(Consolidation* job) {
         if (job->item->linkCount <= 2) {
             Log("%s: Branching work item.\n", "SnapshotQEV");
             job->error = Snapshot_BranchWorkItem(SnapshotQEV_GetMachine(), *job->item);
-            QEVVmdb_LoadConfig();
             job->helperBranches++;
         }
         if (job->error.type != SNAPSHOT_E_MAXSNAPSHOTS) {
@@ -533,7 +529,6 @@ void ConsolidateOffline(void* data, int stunned) {
     Disk_CloseAll();
     job->combinesStarted = job->totalItems = 1;
     job->error = Snapshot_Consolidate(SnapshotQEV_GetMachine(), {CombineProgressTotal, job});
-    QEVVmdb_LoadConfig();
     Checkpoint_Unstun(OfflineEnded, job);
 }
 

@@ -6,7 +6,6 @@
 #include "lib/misc/timeUtil.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/snapshot/take.h"
 
@@ -69,7 +68,6 @@ void Take() {
         {name, Msg_LocalizeString("@&!*@*@(msg.snapshot.powerOffSnapshotDescription)Automatic "
                                   "snapshot created when powering off")},
         0, &uid, nullptr);
-    QEVVmdb_LoadConfig();
     SnapshotQEVReportChanged();
     if (error.Failed()) {
         Log("%s: Couldn't take snapshot at power off: %s.\n", "SnapshotQEVTakeOnPowerOff",

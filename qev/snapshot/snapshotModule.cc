@@ -54,7 +54,8 @@ bool ChangeConfig(std::span<const SnapshotConfigStore::Setting> settings) {
         old.push_back({name, ConfigDB_GetString("", "%s", name.c_str()).value_or("")});
         ConfigDB_SetString(value.c_str(), "%s", name.c_str());
     }
-    if (ConfigDB_WriteConfig()) {
+    if (ConfigDB_WriteFile()) {
+        QEVVmdb_LoadConfig();
         return true;
     }
     for (const auto& [name, value] : old) {
@@ -223,7 +224,6 @@ bool ConsolidateCancel(Device*) {
 
 void SaveSettings() {
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     Snapshot_Publish();
 }
 

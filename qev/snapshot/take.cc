@@ -436,7 +436,6 @@ void SaveStunned(Request* request) {
         if (request->timing) {
             Log("%s: Save       took %ld us\n", kName, request->savedUs - beganUs);
         }
-        QEVVmdb_LoadConfig();
     }
     if (!lazy) {
         request->flags &= ~SNAPSHOT_QEV_LAZY;

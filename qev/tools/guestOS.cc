@@ -40,7 +40,6 @@ void FieldsGet(Device*, GuestOSFields* fields) {
 
 void WriteAndPublish() {
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     GuestOS_Publish();
 }
 

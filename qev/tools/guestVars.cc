@@ -117,11 +117,11 @@ std::optional<std::string> Current(const std::string& key) {
 }
 
 // Only the main thread may write the file.
-ThrottledJob writeConfig([] { ConfigDB_WriteConfig(); });
+ThrottledJob writeConfig([] { ConfigDB_WriteFile(); });
 void Store(const std::string& key, const std::string& value) {
     ConfigDB_SetAny(value, key);
     if (gettid() == getpid()) {
-        ConfigDB_WriteConfig();
+        ConfigDB_WriteFile();
     } else {
         writeConfig.Request();
     }

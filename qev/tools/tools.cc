@@ -94,10 +94,7 @@ WorkQueue& MainThreadWork() {
     return queue;
 }
 
-ThrottledJob saveConfig([] {
-    ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
-});
+ThrottledJob saveConfig([] { ConfigDB_WriteConfig(); });
 
 // ---- Applications ------------------------------------------------------------------------------
 

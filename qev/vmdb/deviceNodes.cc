@@ -138,7 +138,6 @@ std::optional<std::string> QEVVmdb_GetAutodetectHostDevice(const std::string& de
     const bool keep = AskWhetherToKeepTrying(device);
     if (ConfigDB_GetBool(true, "%s.startConnected", device.c_str()) != keep) {
         ConfigDB_SetBool(keep, "%s.startConnected", device.c_str());
-        QEVVmdb_LoadConfig();
         ConfigDB_WriteConfig();
     }
     return std::nullopt;

@@ -13,7 +13,6 @@
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
@@ -136,7 +135,6 @@ bool RecordPhysBits() {
     ConfigDB_SetInt32(configured, "monitor.phys_bits_used");
     if (ConfigDB_IsModified()) {
         ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
     }
     return true;
 }

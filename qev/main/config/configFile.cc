@@ -211,7 +211,6 @@ bool ConfigQEV_PowerOn() {
         }
         if (applied || hadVmi) {
             ConfigDB_WriteConfig();
-            QEVVmdb_LoadConfig();
         }
     }
     ConfigParams_Register();
@@ -261,13 +260,27 @@ bool ConfigDB_Load(const std::string& path) {
     return true;
 }
 
+namespace {
+
+bool IsStaging() {
+    const ExclLockScope lock(ConfigDBLock());
+    return ConfigDBIsStagingThread();
+}
+
+}  // namespace
+
 bool ConfigDB_WriteConfig() {
+    const bool succeeded = ConfigDB_WriteFile();
+    if (!IsStaging()) {
+        QEVVmdb_LoadConfig();
+    }
+    return succeeded;
+}
+
+bool ConfigDB_WriteFile() {
     CheckVMLock();
-    {
-        const ExclLockScope lock(ConfigDBLock());
-        if (ConfigDBIsStagingThread()) {
-            return true;
-        }
+    if (IsStaging()) {
+        return true;
     }
     if (ConfigDB_GetBool(false, "config.readOnly")) {
         Log("ConfigDB: Ignoring request to write config file\n");
@@ -399,7 +412,9 @@ bool ConfigDB_ReplaceConfig(Dictionary* dict) {
         Log("ConfigDB: Failed to write dictionary to config file: %s\n", path.c_str());
         return false;
     }
-    return ConfigDB_Load(path);
+    const bool isLoaded = ConfigDB_Load(path);
+    QEVVmdb_LoadConfig();
+    return isLoaded;
 }
 
 POWERON_ROW(15, "ConfigQEV", ConfigQEV_PowerOn, ConfigQEV_PowerOff);

@@ -23,9 +23,18 @@
 // pending for the caller to post.
 [[nodiscard]] bool ConfigDB_Load(const std::string& path);
 
-// Writes the file if there are changes and "config.readOnly" isn't set. False when that failed;
-// the changes then wait for the next call.
+// Call this after every change of the configuration, or once after several that belong together: it
+// writes the file, if there is something to write, and shows clients the new settings in the tree
+// database, on the main thread before it returns and from other threads soon. Changes that are
+// being staged are left to whoever ends the staging.
+//
+// False when the file couldn't be written. The settings are in force all the same, and the next
+// call writes them.
 bool ConfigDB_WriteConfig();
+
+// Only writes the file. For callers that take a change back when it can't be saved, and for
+// clients' requests in the tree database, which publish what has come of them by themselves.
+bool ConfigDB_WriteFile();
 
 bool ConfigDB_IsConfigWritable();
 bool ConfigDB_IsModified();  // changes that the file doesn't have yet

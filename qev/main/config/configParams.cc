@@ -11,7 +11,6 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
@@ -136,7 +135,6 @@ bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& value)
     }
     NoteChange(name, before);
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     return true;
 }
 
@@ -158,7 +156,6 @@ bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text
     }
     NoteChange(name, before);
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     return true;
 }
 
@@ -218,7 +215,6 @@ bool ConfigParams_TakeBackChanges() {
         return false;
     }
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     Msg_AppendAndPost(MsgSeverity::Warning,
                       "@&!*@*@(msg.config.takenBack)The running virtual machine can't go on with "
                       "its new settings. These have their old values again: %s.\n",

@@ -10,7 +10,6 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
-#include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/buildType.h"
 #include "qev/main/config/configFile.h"
@@ -161,7 +160,6 @@ void Save() {
         ConfigDB_WriteConfig();
     }
     MiscOpts_Publish();
-    QEVVmdb_LoadConfig();
 }
 
 bool SetViewMode(const char* key, ViewMode mode) {

@@ -15,7 +15,6 @@
 #include "lib/upgradeVM/upgradeVM.h"
 #include "lib/user/msg.h"
 #include "qev/calls/tools.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/config/configFile.h"
@@ -80,7 +79,6 @@ void WriteConfig() {
 
 void Save() {
     WriteConfig();
-    QEVVmdb_LoadConfig();
     Upgrade_Publish();
 }
 

@@ -17,7 +17,6 @@
 #include "qev/calls/chipset.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/usb.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -91,7 +90,6 @@ void RemoveStaleSlots(Presence presence) {
     }
     if (DeviceSlots_TakeChanged()) {
         ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
     }
 }
 

@@ -15,7 +15,6 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
@@ -228,7 +227,6 @@ void RemovalStunned(void*, int result) {
     }
     SilenceRemoved();
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     Devices_HotPlugNoteChange("pci", false);
     Checkpoint_Unstun(RemovalUnstunned, nullptr);
 }

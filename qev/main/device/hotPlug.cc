@@ -20,7 +20,6 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/pci.h"
 #include "qev/calls/usb.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
@@ -350,10 +349,7 @@ class Request {
 
 bool IsIde(const FTConfigDevice& disk) { return strcmp(disk.prefix, "ide") == 0; }
 
-void WriteAndPublishConfig() {
-    ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
-}
+void WriteAndPublishConfig() { ConfigDB_WriteConfig(); }
 
 // The machine goes on without the adapter.
 void HotAddDone(void* data, int status) {

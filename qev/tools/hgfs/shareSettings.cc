@@ -8,7 +8,6 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdbvmcfg/mapRows.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "zorad/modules/HGFS.h"
@@ -64,7 +63,6 @@ void PutText(uint32_t number, const char* key, const std::string& value, const c
 
 void Save() {
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     HGFS_Publish();
 }
 

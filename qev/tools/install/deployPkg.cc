@@ -351,7 +351,6 @@ bool ToolsDeployPkg_SetPendingPackage(Device*, const std::optional<std::string>&
         ConfigDB_Unset(kFileKey);
     }
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
     return true;
 }
 

@@ -36,10 +36,7 @@ constexpr char kOriginalType[] = "toolsInstall.origType";
 constexpr char kOriginalStart[] = "toolsInstall.origStartConnected";
 constexpr char kOriginalClient[] = "toolsInstall.origClientDevice";
 
-void SaveConfig() {
-    ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
-}
+void SaveConfig() { ConfigDB_WriteConfig(); }
 
 void ForgetOriginal() {
     for (const char* key :

@@ -11,7 +11,6 @@
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/automation/guestCommands.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/tools/guestOS.h"
@@ -120,7 +119,6 @@ bool CreateFile() {
     if (ConfigDB_GetString("", kFileKey) != name) {
         ConfigDB_SetString(name.c_str(), kFileKey);
         ConfigDB_WriteConfig();
-        QEVVmdb_LoadConfig();
     }
     return true;
 }

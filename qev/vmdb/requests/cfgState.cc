@@ -613,7 +613,6 @@ void QEVVmdbSettleHotPlug() {
         ChangeSettings(change);
     }
     ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
 }
 
 void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates) {

@@ -1,6 +1,13 @@
 // The machine's configuration in the tree: as a structure ("qev/cfgState/val") and as a list of its
 // keys ("qev/rawCfgState/val"). Clients see every change, and may edit both.
+#include <unistd.h>
+
+#include <atomic>
+#include <functional>
+#include <optional>
+
 #include "lib/log/log.h"
+#include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbvmcfg/rawCfg.h"
@@ -106,6 +113,22 @@ void Restore(std::span<const VmdbUpdate> edits) {
 
 void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate> updates);
 
+// Of the settings in effect.
+size_t HashSettings() {
+    size_t hash = 0;
+    const auto add = [&hash](const std::string& text) {
+        constexpr size_t kPrime = 0x100000001B3;
+        hash = hash * kPrime ^ std::hash<std::string>()(text);
+    };
+    ConfigDB_Iterate([&](const std::string& name, const std::string& text, int) {
+        add(name);
+        add(text);
+        return true;
+    });
+    return hash;
+}
+std::optional<size_t> publishedSettings;
+
 // The tree is as the configuration then, but for `edits`, which are being taken over, and for those
 // that the process hasn't seen yet.
 void Republish(Counts counts, std::span<const VmdbUpdate> edits = {}) {
@@ -113,6 +136,7 @@ void Republish(Counts counts, std::span<const VmdbUpdate> edits = {}) {
     if (context == nullptr) {  // a program without a machine
         return;
     }
+    publishedSettings = HashSettings();
     // What the process writes itself must not come back as a client's edit.
     const std::string config = std::string(kVmPath) + "/" + kConfig;
     std::vector<VmdbUpdate> unseen;
@@ -143,7 +167,7 @@ void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate> updates) {
     VmdbError error = context == nullptr ? VMDB_ERROR : TakeEdit(context.get(), &changed);
     if (error < 0) {
         // Every later edit would fail over the refused value, too.
-        QEVVmdb_LoadConfig();
+        Republish(Counts::Here);
     } else if (changed) {
         QEVVmdb_AnnounceConfigChange();
         if (!ConfigDB_GetConfigFilePath()) {
@@ -214,7 +238,7 @@ VmdbError QEVVmdb_WriteChanges(VmdbCtx* context, CfgView* view, bool* changed) {
 void QEVVmdb_RefreshConfig() { Republish(Counts::Caller); }
 
 bool QEVVmdb_SaveConfig() {
-    const bool saved = ConfigDB_WriteConfig();
+    const bool saved = ConfigDB_WriteFile();
     if (!saved) {
         Msg_AppendAndPost(
             MsgSeverity::Notice,
@@ -225,7 +249,30 @@ bool QEVVmdb_SaveConfig() {
     return saved;
 }
 
-void QEVVmdb_LoadConfig() { Republish(Counts::Here); }
+// Modules write their settings in many steps, of which few change anything: as when a machine with
+// many disks powers on.
+void QEVVmdb_LoadConfig() {
+    static std::atomic<bool> isScheduled = false;
+    if (QEVVmdb_GetRequestCtx() == nullptr) {
+        return;
+    }
+    if (gettid() == getpid()) {
+        if (publishedSettings != HashSettings()) {
+            Republish(Counts::Here);
+        }
+        return;
+    }
+    const auto publish = [](void*) {
+        isScheduled = false;
+        QEVVmdb_LoadConfig();
+    };
+    if (!isScheduled.exchange(true) &&
+        Poll_Callback(PollMaskMain | PollMaskPaused, 0, publish, nullptr, PollRTime, 0, nullptr) !=
+            PollSuccess) {
+        isScheduled = false;
+    }
+}
+
 void QEVVmdb_LoadRawConfig() { QEVVmdb_Publish(__func__, WriteRawConfig); }
 
 VmdbError QEVVmdb_SetRawCfgState(const std::string& request) {

@@ -239,7 +239,6 @@ VmdbError RunUpgradeJob(VmdbCtx* context, const char** status) {
     } else {
         Msg_PostMsgList(MsgSeverity::Error, messages);
     }
-    QEVVmdb_LoadConfig();
     *status = cancelled ? "canceled" : ok ? "done" : "error";
     return VMDB_SUCCESS;
 }

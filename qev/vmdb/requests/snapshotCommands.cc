@@ -157,7 +157,6 @@ bool ConsolidateProgress(void* data, uint64_t done, uint64_t total) {
 
 void ConsolidateDone(void* data, SnapshotError error) {
     const std::unique_ptr<std::string> element(static_cast<std::string*>(data));
-    QEVVmdb_LoadConfig();
     std::string name;
     const auto context = FindCommand(*element, &name);
     if (context == nullptr) {
