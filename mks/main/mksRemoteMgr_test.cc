@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 #include <netinet/in.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -362,6 +363,11 @@ class Knocking : public RemoteDisplay {
 
     void SetUp() override {
         RemoteDisplay::SetUp();
+        // Both ends of all connections are this process's, which has 1024 descriptors as a rule.
+        rlimit limit;
+        ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+        limit.rlim_cur = limit.rlim_max;
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
         ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
         ConfigDB_SetInt32(2, "RemoteDisplay.maxConnections");
         PowerOn();
