@@ -39,7 +39,7 @@ std::optional<std::string> MakeUniquePath(const std::string& directory, const st
         return {};
     }
     close(fd);
-    File_UnlinkNoFollow(path);
+    File_Unlink(path);
     return path;
 }
 
