@@ -38,7 +38,7 @@ std::optional<std::string> MakeUniquePath(const std::string& directory, const st
         return {};
     }
     close(fd);
-    File_UnlinkNoFollow(path);
+    File_Unlink(path);
     return path;
 }
 

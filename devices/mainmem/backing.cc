@@ -137,7 +137,7 @@ void DeleteLeftover() {
         return;
     }
     Log("MainMem: Deleting '%s', which a process that has died has left.\n", path.c_str());
-    File_UnlinkNoFollow(path);
+    File_Unlink(path);
 }
 
 }  // namespace

@@ -227,7 +227,7 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateUnnamed(uint64_t bytes) 
         made->Fail(errno);
         return nullptr;
     }
-    File_UnlinkNoFollow(made->path_);
+    File_Unlink(made->path_);
     return made->Grow(MainMemStorage::Reserved) && made->Map() ? std::move(made) : nullptr;
 }
 
@@ -298,7 +298,7 @@ MainMemPageFile::~MainMemPageFile() {
         Unmap(base_, bytes_);
     }
     if (file_ && IsNamed() && !keep_) {
-        File_UnlinkNoFollow(path_);
+        File_Unlink(path_);
     }
 }
 

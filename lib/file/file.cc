@@ -185,8 +185,6 @@ int File_UnlinkIfExists(const std::string& path) {
     return Posix_Unlink(path) == 0 || errno == ENOENT ? 0 : -1;
 }
 
-int File_UnlinkNoFollow(const std::string& path) { return Posix_Unlink(path); }
-
 int File_Rename(const std::string& from, const std::string& to) {
     return Posix_Rename(from, to) == 0 ? 0 : errno;
 }

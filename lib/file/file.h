@@ -60,7 +60,6 @@ struct FileData {
 
 int File_Delete(const std::string& path);          // 0 or an error number
 int File_Unlink(const std::string& path);          // 0 or -1
-int File_UnlinkNoFollow(const std::string& path);  // the same
 int File_UnlinkIfExists(const std::string& path);  // the same; a missing file is no failure
 
 [[nodiscard]] int File_Rename(const std::string& from, const std::string& to);  // 0 or an error

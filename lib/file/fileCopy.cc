@@ -85,7 +85,7 @@ bool CopyToNew(int source, const std::string& path) {
         return true;
     }
     ErrnoGuard keep;
-    File_UnlinkNoFollow(path);
+    File_Unlink(path);
     return false;
 }
 
@@ -304,7 +304,7 @@ bool File_Move(const std::string& source, const std::string& destination, bool* 
         if (!File_Copy(source, destination, FileOverwrite::Yes)) {
             return false;
         }
-        File_UnlinkNoFollow(source);
+        File_Unlink(source);
     }
     errno = 0;
     return true;

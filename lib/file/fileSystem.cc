@@ -72,7 +72,7 @@ std::optional<FileIODescriptor> OpenForProbe(const std::string& path) {
             "FilePosixCreateTestGetMaxOrSupportsFileSize", directory.c_str());
         return std::nullopt;
     }
-    File_UnlinkNoFollow(temporary);
+    File_Unlink(temporary);
     return FileIO_FromPosixDescriptor(fd, O_RDWR);
 }
 

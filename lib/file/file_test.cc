@@ -74,7 +74,7 @@ TEST_F(FileTest, DeletesLinksAndNotWhatTheyLeadTo) {
     Put("file", "");
     std::filesystem::create_directory(Path("real"));
     for (int (*const remove)(const std::string&) :
-         {File_Delete, File_Unlink, File_UnlinkNoFollow, File_UnlinkIfExists}) {
+         {File_Delete, File_Unlink, File_UnlinkIfExists}) {
         std::filesystem::create_symlink("file", Path("link"));
         EXPECT_EQ(remove(Path("link")), 0);
         EXPECT_EQ(Tree(), (Texts{"file=", "real"}));

@@ -70,7 +70,7 @@ ObjLibError FileBECreate(ObjLibCreateParams* params) {
     if (ObjLib_Failed(error)) {
         Log("OBJLIB-FILEBE : Failed to close the file '%s' (%d)\n", path, result);
         if (params->action == FIO_ACT_CREATE_NEW) {
-            File_UnlinkNoFollow(params->path);  // the caller takes it for not made
+            File_Unlink(params->path);  // the caller takes it for not made
         }
         return error;
     }

@@ -208,7 +208,7 @@ void DeleteLockFile(FileIODescriptor* lock) {
     if (FileIO_IsValid(*lock) && FileIO_GetSize(*lock) == 0) {
         const std::string path = FileIO_GetName(*lock);
         *lock = {};
-        if (File_UnlinkNoFollow(path) != 0) {
+        if (File_Unlink(path) != 0) {
             static_cast<void>(
                 Logged(ObjLib_MakeErrnoError(errno), "Failed to delete lock file", path));
         }

@@ -80,7 +80,7 @@ bool Ticket_Write(const std::string& configFile, const std::string& service,
     if (FileIO_Close(&file) == FIO_SUCCESS && written) {
         return true;
     }
-    File_UnlinkNoFollow(*path);
+    File_Unlink(*path);
     return false;
 }
 
@@ -188,7 +188,7 @@ bool Ticket_Delete(const std::string& ticket) {
     if (!path) {
         return false;
     }
-    if (File_UnlinkNoFollow(*path) != 0) {
+    if (File_Unlink(*path) != 0) {
         Log("[Ticket] Failed to delete ticket %s: %s\n", path->c_str(), Err_LastErrnoString());
         return false;
     }
@@ -222,7 +222,7 @@ bool Ticket_Reap() {
             }
         } else if (now - data.modificationTime > kLifetimeSeconds) {
             Log_Level(LOG_LEVEL_VERBOSE, "[Ticket] Reaping stale ticket %s\n", path.c_str());
-            if (File_UnlinkNoFollow(path) != 0 && errno != ENOENT) {
+            if (File_Unlink(path) != 0 && errno != ENOENT) {
                 Log("[Ticket] Failed to remove stale ticket %s: %s\n", path.c_str(),
                     Err_LastErrnoString());
             }

@@ -93,7 +93,7 @@ void RemoveSecondNames(const std::string& vacated, const std::string& owner) {
     for (const std::string& tag : ListExtentTags(vacated)) {
         const std::string name = DiskLibExtentName(vacated, tag);
         if (AreHardLinks(name, DiskLibExtentName(owner, tag))) {
-            File_UnlinkNoFollow(name);
+            File_Unlink(name);
         }
     }
 }
@@ -103,7 +103,7 @@ void RemoveSecondNames(const std::string& vacated, const std::string& owner) {
 void RemoveUnfinishedExtents(const std::string& copy) {
     for (const std::string& tag : ListExtentTags(copy)) {
         if (!tag.starts_with(kCustomTag) || !isdigit(tag.back())) {
-            File_UnlinkNoFollow(DiskLibExtentName(copy, tag));
+            File_Unlink(DiskLibExtentName(copy, tag));
         }
     }
 }
@@ -129,7 +129,7 @@ DiskLibError BringBack(const std::string& path, const KeySafeUserRing* ring) {
     }
     Log("DISKLIB-MIGRATE   : \"%s\" : undoing a conversion that was cut short.\n", path.c_str());
     const std::string aside = path + kAsideSuffix;
-    File_UnlinkNoFollow(path);
+    File_Unlink(path);
     RemoveSecondNames(path, aside);
     RemoveSecondNames(path, path + kCopySuffix);
     return Move(aside, path, ring);
@@ -148,7 +148,7 @@ DiskLibError RemoveLeftover(const std::string& path, const DiskLibConversion& co
     }
     // A crash may have left a file that is no disk yet.
     return error == DISKLIB_INVALIDDISK || (DiskLib_Failed(error) && !DiskLib_CanOpenAsDisk(path))
-               ? DiskLib_MakeErrorFromErrno(File_UnlinkNoFollow(path) == 0 ? 0 : errno)
+               ? DiskLib_MakeErrorFromErrno(File_Unlink(path) == 0 ? 0 : errno)
                : error;
 }
 
@@ -327,12 +327,12 @@ DiskLibError DiskLibMigrateLegacyPlain(const std::string& path) {
     if (File_Exists(descriptor.path)) {
         Log("DISKLIB-MIGRATE   : %s: destination file '%s' already exists. Removing.\n", __func__,
             descriptor.path.c_str());
-        File_UnlinkNoFollow(descriptor.path);
+        File_Unlink(descriptor.path);
     }
     DISKLIB_TRY(Descriptor_WriteNew(&descriptor, link.Path()));
     const int error = File_Rename(descriptor.path, link.Path());
     if (error != 0) {
-        File_UnlinkNoFollow(descriptor.path);
+        File_Unlink(descriptor.path);
     }
     File_SyncDirectoryOf(link.Path());
     return DiskLib_MakeErrorFromErrno(error);

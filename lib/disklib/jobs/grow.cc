@@ -40,7 +40,7 @@ DiskLibError BuildReplacement(const Growth& growth, const std::string& temporary
     }
     uint64_t used;
     DISKLIB_TRY(DiskLib_BottomLinkSpaceUsed(growth.handle, &used, DiskLibDigestSpace::LeftOut));
-    if (File_UnlinkNoFollow(temporary) != 0 && errno != ENOENT) {
+    if (File_Unlink(temporary) != 0 && errno != ENOENT) {
         const DiskLibError error = DiskLib_MakeErrorFromErrno(errno);
         Log("DISKLIB-LIB   : Failed to unlink '%s': %s\n", temporary.c_str(),
             DiskLib_Err2String(error));

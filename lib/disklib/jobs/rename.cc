@@ -26,8 +26,7 @@ class DiskLibRenameFileSet {
 
     ~DiskLibRenameFileSet() {
         for (const File& file : files_) {
-            if (file.linked ? File_UnlinkNoFollow(file.to) != 0
-                            : File_Rename(file.to, file.from) != 0) {
+            if (file.linked ? File_Unlink(file.to) != 0 : File_Rename(file.to, file.from) != 0) {
                 Report(file.to, file.from, DiskLib_MakeErrorFromErrno(errno));
             }
         }
@@ -50,7 +49,7 @@ class DiskLibRenameFileSet {
 
     void Commit() {
         for (const File& file : files_) {
-            if (file.linked && File_UnlinkNoFollow(file.from) != 0) {
+            if (file.linked && File_Unlink(file.from) != 0) {
                 Report(file.from, file.to, DiskLib_MakeErrorFromErrno(errno));
             }
         }
@@ -165,9 +164,9 @@ DiskLibError ReplaceDescriptorFile(const DiskLink& link, const std::string& newP
     DISKLIB_TRY(Descriptor_WriteNew(&renamed, link.Path()));
     static_cast<void>(File_SetFilePermissions(newPath, mode));  // not every file system has them
     File_SyncDirectoryOf(newPath);
-    if (File_UnlinkNoFollow(link.Path()) != 0) {
+    if (File_Unlink(link.Path()) != 0) {
         const DiskLibError error = DiskLib_MakeErrorFromErrno(errno);
-        File_UnlinkNoFollow(newPath);
+        File_Unlink(newPath);
         return DiskLibRenameFileSet::Report(link.Path(), newPath, error);
     }
     return DISKLIB_SUCCESS;

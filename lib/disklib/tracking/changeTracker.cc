@@ -233,8 +233,7 @@ ChangeTrackerError ChangeTrackerOpenOnDisk(ChangeTracker* tracker, uint64_t capa
         Log("DISKLIB-CTK   : Could not open change tracking file \"%s\": %s.\n", path,
             ChangeTracker_Err2String(error));
         if (!tracker->readOnly) {
-            File_UnlinkNoFollow(tracker->path +
-                                kTemporarySuffix);  // of a combine that was cut short
+            File_Unlink(tracker->path + kTemporarySuffix);  // of a combine that was cut short
         }
         return error;
     }
@@ -297,7 +296,7 @@ ChangeTrackerError ChangeTrackerCloneFD(uint64_t capacity, const std::string& ne
                 ? ChangeTrackerOpen(path, newDiskPath, false, check, capacity, clone)
                 : CHANGETRACK_IO;
     if (error != CHANGETRACK_OK) {
-        File_UnlinkNoFollow(path);
+        File_Unlink(path);
     }
     return error;
 }
@@ -374,7 +373,7 @@ ChangeTrackerError ReplaceWithCopy(const std::string& path, ChangeTracker* live)
         error = CHANGETRACK_NOTOPEN;
     }
     Log("DISKLIB-CTK   : %s: Attempting to unlink %s\n", caller, temporary.c_str());
-    File_UnlinkNoFollow(temporary);
+    File_Unlink(temporary);
     return error;
 }
 
@@ -461,7 +460,7 @@ ChangeTrackerError ChangeTracker_Delete(std::unique_ptr<ChangeTracker> tracker,
                                         const std::string& path) {
     const std::string doomed = path.empty() && tracker != nullptr ? tracker->path : path;
     tracker.reset();
-    if (!doomed.empty() && File_UnlinkNoFollow(doomed) != 0 && File_Exists(doomed)) {
+    if (!doomed.empty() && File_Unlink(doomed) != 0 && File_Exists(doomed)) {
         Log("DISKLIB-CTK   : Could not unlink tracking file \"%s\".\n", doomed.c_str());
         return CHANGETRACK_CTKUNLINK;
     }

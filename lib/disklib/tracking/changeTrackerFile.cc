@@ -137,7 +137,7 @@ ChangeTrackerError ChangeTrackerFile_Create(const char* caller, const std::strin
     Log("DISKLIB-CTK   : %s: Failed to %s tracker file \"%s\".\n", caller,
         created ? "open" : "create", path.c_str());
     if (created) {
-        File_UnlinkNoFollow(path);
+        File_Unlink(path);
     }
     return CHANGETRACK_NOTOPEN;
 }
