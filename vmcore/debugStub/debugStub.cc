@@ -394,18 +394,26 @@ USER_CALL(USERCALL_DEBUG_STUB, UserCallVMLock::Free, DebugStub_MonitorCall);
 
 // ---- Power -------------------------------------------------------------------------------------
 
-void CloseAll() {
+void StopListening() {
     for (Instance& instance : instances) {
         instance.listensAtStart = false;
-        Disconnect(&instance);
         if (instance.listener != nullptr) {
             AsyncSocket_Close(std::exchange(instance.listener, nullptr));
         }
     }
 }
 
-// The machine restarts. gdb stays, and what it says meanwhile waits in its socket.
+void CloseAll() {
+    StopListening();
+    for (Instance& instance : instances) {
+        Disconnect(&instance);
+    }
+}
+
+// The machine restarts. gdb stays, and what it says meanwhile waits in its socket. The ports open
+// again as the settings are then.
 void LeaveGuest() {
+    StopListening();
     if (std::exchange(isGuestThere, false)) {
         DebugStubKeepBreakpoints();
         DebugStubRelease();
