@@ -15,6 +15,7 @@
 #include <string_view>
 #include <utility>
 
+#include "devices/legacy/sio.h"
 #include "devices/serial/rawTerminal.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
@@ -102,6 +103,26 @@ SerialBackend::SerialBackend(std::string portName, MXUserRecLock* lock, NotifyFn
       listenWatch_{OnConnection, PollFlagRead},
       departureWatch_{OnDeparture, PollFlagRead} {}
 
+std::unique_ptr<SerialBackend> SerialBackend::TakeKept(const std::string& portName,
+                                                       const std::string& settings) {
+    auto own = Restart_Take<SerialBackend>(portName);
+    if (own != nullptr && own->settings_ == settings) {
+        return own;
+    }
+    own.reset();  // before a new one is opened, which may need the same port or terminal
+    for (unsigned number = 0; number < kSIOSerialPorts; number++) {
+        const std::string name = "serial" + std::to_string(number);
+        auto other = Restart_Take<SerialBackend>(name);
+        if (other != nullptr && other->settings_ == settings) {
+            return other;
+        }
+        if (other != nullptr) {
+            Restart_Keep(name, std::move(other));
+        }
+    }
+    return nullptr;
+}
+
 std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, MXUserRecLock* lock,
                                                    NotifyFn notify, void* data) {
     const char* const name = portName.c_str();
@@ -144,15 +165,15 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
                                     : CfgView_GetEnum(view, portName + ".pipe.endPoint",
                                                       kSerialPipeEndPoints) == SERIAL_PIPE_CLIENT;
     const std::string settings = typeName + (isClient ? " client " : " server ") + path;
-    auto backend = Restart_Take<SerialBackend>(portName);
-    if (backend != nullptr && backend->settings_ == settings) {
+    std::unique_ptr<SerialBackend> backend = TakeKept(portName, settings);
+    if (backend != nullptr) {
+        backend->name_ = portName;
         backend->lock_ = lock;
         backend->notify_ = notify;
         backend->data_ = data;
         backend->UpdateWatches();
         return backend;
     }
-    backend.reset();  // before the new one, which may need the same port or terminal
     backend.reset(new SerialBackend(portName, lock, notify, data));
     backend->settings_ = settings;
     const bool opened = type->value == SERIAL_BACKING_FILE   ? backend->OpenFile(path)

@@ -81,7 +81,7 @@ class SerialBackend : public RestartKept {
     using NotifyFn = void (*)(void* data);
 
     // Null, with a pending message, when the port's settings lead nowhere. After a restart the port
-    // gets the back-end, with its peer, that was kept under its name, if the settings are the same.
+    // gets the back-end, with its peer, that was kept for the same settings.
     static std::unique_ptr<SerialBackend> Open(const std::string& portName, MXUserRecLock* lock,
                                                NotifyFn notify, void* data);
     // A file or a device that only takes bytes, such as a printer, for which the guest waits as
@@ -110,6 +110,9 @@ class SerialBackend : public RestartKept {
     };
 
     SerialBackend(std::string portName, MXUserRecLock* lock, NotifyFn notify, void* data);
+    // Null when none has these settings. Another port may have had it: users exchange them.
+    static std::unique_ptr<SerialBackend> TakeKept(const std::string& portName,
+                                                   const std::string& settings);
     bool OpenFile(const std::string& path);
     bool OpenTerminal(const std::string& path);
     bool LockLine(const std::string& path);
@@ -133,7 +136,7 @@ class SerialBackend : public RestartKept {
     static void OnDeparture(void* backend);
     static void OnTimer(void* backend);
 
-    const std::string name_;
+    std::string name_;
     std::string settings_;  // what it was opened with
     // The port's.
     MXUserRecLock* lock_;

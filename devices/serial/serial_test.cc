@@ -19,6 +19,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/serial.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/main/restart.h"
 #include "vmcore/testing/fakeGuest.h"
 
 bool terminalsHaveModems = false;
@@ -307,6 +308,13 @@ TEST_F(Serial, KeepsItsPeerWhileTheMachineRestarts) {
     EXPECT_EQ(Receive(9), "meanwhile");
     Send("to the same");
     EXPECT_EQ(ReadFrom(peer, 11), "to the same");
+
+    // Also when another port has had it.
+    restart();
+    Restart_Keep("serial1", Restart_TakeAny("serial0"));
+    ASSERT_TRUE(Connect("pipe", path_));
+    Send("again");
+    EXPECT_EQ(ReadFrom(peer, 5), "again");
 
     // Unless the port leads elsewhere now.
     restart();
