@@ -438,9 +438,11 @@
 ;; ---- All categories ----
 
 ;; What the software processor makes of the guest's code (vmmon/soft), with its tables. All processors
-;; share 9 MiB for each 32 of the guest's, and at least 12 times that; each has 57 MiB of its own.
+;; share 9 MiB for each 32 of the guest's, and at least 12 times that, of which each takes 15 times that
+;; at most; each has 57 MiB of its own.
 (define (translation-pages vcpus memory)
-  (+ (* 9 (max (mb->pages 12) (/ memory 32))) (* (mb->pages 57) vcpus)))
+  (define shared (max (mb->pages 12) (/ memory 32)))
+  (+ (* 9 (min shared (mb->pages (* 15 vcpus)))) (* (mb->pages 57) vcpus)))
 
 (define (get-itemized-qev-overheads restoring)
   ;; The machine

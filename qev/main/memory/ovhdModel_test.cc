@@ -116,7 +116,8 @@ TEST_F(OvhdModelTest, AdmitsEveryCategory) {
     EXPECT_EQ(sums.anonymous, totals.anonymous);
 }
 
-// Compiled code takes a share of the guest's memory, and more for each processor.
+// Compiled code takes a share of the guest's memory, as far as the processors can use it, and more
+// for each of them.
 TEST_F(OvhdModelTest, ReckonsWithTheSoftwareProcessor) {
     isSoftware = true;
     ASSERT_TRUE(PowerOnModule("VMOvhd"));
@@ -125,7 +126,9 @@ TEST_F(OvhdModelTest, ReckonsWithTheSoftwareProcessor) {
         int32_t memoryMB;
         int32_t vcpus;
         int64_t pages;
-    } kCases[] = {{64, 1, (12 * 9 + 57) * 256}, {512, 8, (16 * 9 + 8 * 57) * 256}};
+    } kCases[] = {{64, 1, (12 * 9 + 57) * 256},
+                  {512, 8, (16 * 9 + 8 * 57) * 256},
+                  {65536, 2, (2 * 15 * 9 + 2 * 57) * 256}};
     for (const auto& c : kCases) {
         ConfigDB_SetInt32(c.memoryMB, "memsize");
         ConfigDB_SetInt32(c.vcpus, "numVCPUs");
