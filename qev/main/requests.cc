@@ -150,9 +150,9 @@ bool QEVRequestPowerOff() {
             break;
         case PowerOutcome::Later:  // only a machine that runs leaves no saved state
             break;
-        case PowerOutcome::Refused:
+        case PowerOutcome::Refused:  // one whose power-on has failed may wait for a reader
             Log("Ignoring power off request from state %d\n", RunState());
-            return true;
+            break;
     }
     VUI_EndQuestions(VUIEnd::PowerOff);  // whoever asks holds the main loop up
     QEV_WakeMainLoop();

@@ -95,9 +95,6 @@ void Terminate() {
     if (ConfigDB_GetBool(false, "signal.powerOffOnTERM") || PowerCycle_HasEnded()) {
         Warning("SIG: Powering off on a SIGTERM\n");
         QEVRequestPowerOff();
-        // Where the power-on has failed there is nothing to power off, but the process waits until
-        // the reasons have been read.
-        VUI_EndQuestions(VUIEnd::PowerOff);
         return;
     }
     SetCallback(SIGTERM, nullptr, false);
