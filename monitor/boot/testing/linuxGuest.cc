@@ -24,6 +24,8 @@ constexpr char kExpectedWarnings[] =
     // Clocks on a busy host.
     "APIC calibration|tsc: |TSC |clocksource|hrtimer|sched: RT throttling|"
     "Unstable clock detected|the local clock|trace_clock=local|\\] on the kernel command line$|"
+    // A resume amid traffic: the link was gone while frames waited.
+    "eth0: Reset adapter|"
     // Disks announce no cache; and the rests of lines that another line has cut, of which one
     // counts the processors.
     "Assuming drive cache: write through|random: |is wiping|\\] +#[0-9]+$|\\] done\\.$";
