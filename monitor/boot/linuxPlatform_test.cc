@@ -70,8 +70,7 @@ rtc.diffFromUTC = 0
 bool Change(LinuxGuest& guest, const std::string& operation) {
     return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
                      guest.Path("vm.qev") + " " + operation)
-               .has_value() &&
-           guest.Reconnect();
+        .has_value();
 }
 
 TEST(LinuxPlatform, TakesProcessorsAndMemoryThatAreAdded) {

@@ -458,7 +458,6 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
     }
     ASSERT_GT(refusals.size(), 0);
     EXPECT_THAT(refusals.GetTestPartResult(0).message(), HasSubstr("Hot-add of 'scsi0' failed."));
-    ASSERT_TRUE(guest.Reconnect());
     const struct {
         std::string module, adapter, driver;
         std::vector<std::string> settings;
@@ -476,7 +475,6 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
             operations.push_back(operation);
         }
         guest.Plug(operations);
-        ASSERT_TRUE(guest.Reconnect());
         guest.Run("modprobe " + c.driver);
         guest.UseDisk();
         guest.Plug({setPresent + " present=false"});

@@ -41,7 +41,7 @@ class RealMachine {
 
     // Starts the process, which powers the machine on or resumes it. Also after Wait.
     [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
-    // Takes the serial port up again, after the process has suspended and resumed the machine.
+    // Awaits the serial port's connection, which each process makes that takes the machine over.
     [[nodiscard]] bool Reconnect();
     // Leaves it to a client to power the machine on and to answer its questions.
     [[nodiscard]] bool StartProcess(const std::vector<std::string>& options = {});
