@@ -374,8 +374,6 @@ PCISlot* SlotOfCallback(void* data) {
     return nullptr;
 }
 
-void SaveConfiguration() { ConfigDB_WriteConfig(); }
-
 void PCIHotRemoveFailedCB(void* data, int status) {
     const PCISlot* const slot = SlotOfCallback(data);
     if (status >= HOTPLUG_DONE || slot == nullptr) {
@@ -387,7 +385,7 @@ void PCIHotRemoveFailedCB(void* data, int status) {
         Devices_ClaimSlot(name, SlotNumberOf(*slot));
         Log("PCI: Plugging %s back.\n", name.c_str());
     });
-    SaveConfiguration();
+    ConfigDB_WriteConfig();
 }
 
 void Eject(void* data) {
@@ -408,7 +406,7 @@ void Eject(void* data) {
         first = first == nullptr ? owner : first;
     });
     if (viaSuspend && first != nullptr) {
-        SaveConfiguration();
+        ConfigDB_WriteConfig();
         Devices_QueueHotPlugAction(first->name, false, PCIHotRemoveFailedCB, data);
     }
 }

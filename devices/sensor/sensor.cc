@@ -159,8 +159,6 @@ void SensorStoreMode(const Sensor& sensor, Mode mode, SensorFields* fields) {
     *sensor.in(fields).mode = mode;
 }
 
-void SaveSettings() { ConfigDB_WriteConfig(); }
-
 std::vector<double> ValuesOf(const State& state) {
     std::vector<double> values;
     for (const double* const value : state.values) {
@@ -201,7 +199,7 @@ void SensorGetFields(Device*, SensorFields* fields) {
         }
     }
     if (changed) {
-        SaveSettings();
+        ConfigDB_WriteConfig();
     }
 }
 
@@ -325,7 +323,7 @@ bool Sensor_SetMode(Device* device, int32_t type, int32_t mode) {
         SensorStoreMode(
             *sensor, good ? static_cast<Mode>(mode) : SensorFields::SENSOR_MODE_DISABLED, fields);
     }
-    SaveSettings();
+    ConfigDB_WriteConfig();
     if (good) {
         Sensor_Put(device);
     }

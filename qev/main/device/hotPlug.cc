@@ -349,8 +349,6 @@ class Request {
 
 bool IsIde(const FTConfigDevice& disk) { return strcmp(disk.prefix, "ide") == 0; }
 
-void WriteAndPublishConfig() { ConfigDB_WriteConfig(); }
-
 // The machine goes on without the adapter.
 void HotAddDone(void* data, int status) {
     const std::unique_ptr<std::string> name(static_cast<std::string*>(data));
@@ -363,7 +361,7 @@ void HotAddDone(void* data, int status) {
     if (slot != -1) {
         Devices_ReleaseSlot(*name, slot);
     }
-    WriteAndPublishConfig();
+    ConfigDB_WriteConfig();
 }
 
 void AppendTooMany(const AdapterClass& row, MsgList* messages) {
@@ -430,7 +428,7 @@ bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, Ms
         Devices_ApplySettings(settings);
     }
     ConfigDB_SetBool(true, "%s.present", name);
-    WriteAndPublishConfig();
+    ConfigDB_WriteConfig();
     Log("Hot-adding %s\n", name);
     Devices_QueueHotPlugAction(adapter.name, true, HotAddDone, new std::string(adapter.name));
     return true;

@@ -36,8 +36,6 @@ constexpr char kOriginalType[] = "toolsInstall.origType";
 constexpr char kOriginalStart[] = "toolsInstall.origStartConnected";
 constexpr char kOriginalClient[] = "toolsInstall.origClientDevice";
 
-void SaveConfig() { ConfigDB_WriteConfig(); }
-
 void ForgetOriginal() {
     for (const char* key :
          {kInsertedName, kOriginalName, kOriginalType, kOriginalStart, kOriginalClient}) {
@@ -192,7 +190,7 @@ void ToolInstallConfigureDevice() {
     ConfigDB_SetString(inserted, "%s.fileName", name);
     ConfigDB_SetBool(false, "%s.startConnected", name);
     ConfigDB_SetString("cdrom-image", "%s.deviceType", name);
-    SaveConfig();
+    ConfigDB_WriteConfig();
 }
 
 void ToolInstallRestoreDevice() {
@@ -208,7 +206,7 @@ void ToolInstallRestoreDevice() {
     if (toolInstall.clientDevice) {
         ConfigDB_SetBool(true, "%s.clientDevice", name);
     }
-    SaveConfig();
+    ConfigDB_WriteConfig();
 }
 
 void ToolInstallRecoverDevice() {
@@ -233,7 +231,7 @@ void ToolInstallRecoverDevice() {
         }
     }
     ForgetOriginal();  // the user has given the drive another disc
-    SaveConfig();
+    ConfigDB_WriteConfig();
 }
 
 void ToolInstallConnectImage() { AfterDelay(InsertImage); }
@@ -262,7 +260,7 @@ void ToolInstallEjectExpressMedia() {
     const bool hadFloppy = EjectFloppy();
     const bool hadDisc = EjectDisc();
     if (hadFloppy || hadDisc) {
-        SaveConfig();
+        ConfigDB_WriteConfig();
     }
     toolInstall.device.clear();
     toolInstall.previousType.clear();
