@@ -81,7 +81,7 @@ uint32_t InstallFACS() {
     TableWriter t(Memory_Allocate(kBytes, 64));
     t.Text("FACS");
     t.U32(kBytes);
-    t.Start()[kVersionOffset] = 1;
+    t.Start()[kVersionOffset] = 2;
     return Address(t.Start());
 }
 
@@ -126,15 +126,16 @@ void MakeFADT() {
     Publish(t);
 }
 
-// Each entry begins with its type and length.
+// Each entry begins with its type and length. Revision 5 is the first whose processors can be
+// "online capable": absent, but possible by hot plug.
 void MakeMADT() {
     constexpr uint32_t kHas8259s = 1;
-    constexpr uint32_t kEnabled = 1 << 0, kOnlineCapable = 1 << 1;  // by hot plug
+    constexpr uint32_t kEnabled = 1 << 0, kOnlineCapable = 1 << 1;
     constexpr uint8_t kProcessor = 0, kIOAPICEntry = 1, kOverride = 2, kLocalNMI = 4;
     constexpr uint8_t kAllProcessors = 0xFF;
     constexpr uint16_t kAsTheBus = 0, kLevelHigh = 0xD;
     constexpr uint32_t kTimerPin = 2;
-    AMLWriter t = Begin("APIC", 1);
+    AMLWriter t = Begin("APIC", 5);
     t.U32(kLocalAPIC, kHas8259s);
     for (size_t cpu = 0; cpu < platform.processors.Size(); cpu++) {
         t.U8(kProcessor, 8, cpu, platform.processors[cpu].apicId);
