@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <mutex>
 #include <sstream>
 #include <string>
 #include <utility>
@@ -22,6 +23,17 @@
 
 namespace machineTest {
 
+// Guards `timers`, `logged` and `posted`: the threads of devices log and set timers, too. A test
+// may use the three directly while no such thread runs.
+inline std::mutex toldLock;
+
+// Empties one of the three, and returns what was in it.
+template <typename Told>
+Told Take(Told* told) {
+    const std::lock_guard guard(toldLock);
+    return std::exchange(*told, {});
+}
+
 struct Timer {
     PollCallbackFn callback;
     void* data;
@@ -37,25 +49,31 @@ class Machine : public testing::Test {
     void SetUp() override {
         MsgCallbacks callbacks = {};
         callbacks.postHook = [](MsgSeverity, const MsgList& list) {
+            const std::lock_guard guard(toldLock);
             for (const MsgList_Message& message : list.messages) {
                 posted.push_back(message.id);
             }
         };
         callbacks.post = [](MsgSeverity, const char*, const std::string&) {};
         Msg_SetCallbacks(callbacks);
-        Log_StartCustomOutput([](int, const char* text) { logged += text; }, LOG_LEVEL_VERBOSE);
+        Log_StartCustomOutput(
+            [](int, const char* text) {
+                const std::lock_guard guard(toldLock);
+                logged += text;
+            },
+            LOG_LEVEL_VERBOSE);
         ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
         Configure("");
         theCurrentVM = new VM;
     }
     void TearDown() override {
         PowerOff();
-        timers.clear();
+        Take(&timers);
         ConfigDB_Exit();
         Log_Shutdown();
         Msg_Exit();
-        posted.clear();
-        logged.clear();
+        Take(&posted);
+        Take(&logged);
     }
 
     void Configure(const std::string& text) {
@@ -74,13 +92,13 @@ class Machine : public testing::Test {
         }
     }
 
-    static std::string TakeLog() { return std::exchange(logged, {}); }
-    static std::vector<std::string> TakePosted() { return std::exchange(posted, {}); }
+    static std::string TakeLog() { return Take(&logged); }
+    static std::vector<std::string> TakePosted() { return Take(&posted); }
 
     // Runs the timers that are set now; returns their delays.
     static std::vector<int64_t> RunTimers() {
         std::vector<int64_t> delays;
-        for (const Timer& timer : std::exchange(timers, {})) {
+        for (const Timer& timer : Take(&timers)) {
             delays.push_back(timer.delayUs);
             timer.callback(timer.data);
         }
@@ -97,10 +115,12 @@ class Machine : public testing::Test {
 
 PollStatus Poll_CallbackRTime(PollCallbackFn callback, void* data, int64_t delayUs, bool,
                               MXUserRecLock*) {
+    const std::lock_guard guard(machineTest::toldLock);
     machineTest::timers.push_back({callback, data, delayUs});
     return PollSuccess;
 }
 bool Poll_CallbackRemoveRTime(PollCallbackFn callback, void* data, bool) {
+    const std::lock_guard guard(machineTest::toldLock);
     return std::erase_if(machineTest::timers, [=](const machineTest::Timer& timer) {
                return timer.callback == callback && timer.data == data;
            }) != 0;
