@@ -14,8 +14,9 @@
 //               A serial line of the host is locked for other programs, and refused when one of
 //               them has locked it.
 //
-// A port that has connected to another program does so again when that has ended and come back.
-// Until it has the new connection, output still goes to the old one.
+// A port that has connected to another program does so again when that has ended and come back. At
+// a loopback address the new one has to be the machine's own user's, or root's. Until then, output
+// still goes to the old connection.
 //
 // A peer that reads slowly holds the guest back. One that reads nothing at all for a second or two
 // doesn't, since a system that writes to its console waits with interrupts off: what the guest

@@ -42,8 +42,8 @@ bool IsOfDisk(const std::string& disk, std::string_view setting, const std::stri
 bool IsOfHardware(const std::string& name, const std::string& value) {
     const size_t dot = std::min(name.find('.'), name.size() - 1);
     const std::string owner = name.substr(0, dot);
-    const auto isSetting = [setting =
-                                std::string_view(name).substr(dot + 1)](std::string_view other) {
+    const std::string_view setting = std::string_view(name).substr(dot + 1);
+    const auto isSetting = [setting](std::string_view other) {
         return StrUtil_EqualsNoCase(setting, other);
     };
     FTConfigDevice disk;
