@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sched.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -190,6 +191,17 @@ __attribute__((no_sanitize("address"))) void LogRegisters(const mcontext_t& cont
     }
 }
 
+// Ends the process, or stops it until it is continued.
+void DoSystemsAction(int signal) {
+    struct sigaction systems = {}, ours;
+    systems.sa_handler = SIG_DFL;
+    SetAction(signal, systems, &ours);
+    pthread_kill(pthread_self(), signal);
+    const sigset_t previous = ChangeMask(SIG_UNBLOCK, SetOf({signal}));
+    ChangeMask(SIG_SETMASK, previous);
+    SetAction(signal, ours, nullptr);
+}
+
 void DoDefault(int signal, siginfo_t* info, const ucontext_t& context) {
     const bool wasRoot = geteuid() == 0 && getuid() != 0;
     if (wasRoot) {
@@ -211,14 +223,7 @@ void DoDefault(int signal, siginfo_t* info, const ucontext_t& context) {
         if (void (*const hook)() = endHook; hook != nullptr && signal != SIGTSTP) {
             hook();
         }
-        struct sigaction systems = {}, ours;
-        systems.sa_handler = SIG_DFL;
-        SetAction(signal, systems, &ours);
-        pthread_kill(pthread_self(), signal);
-        const sigset_t previous = ChangeMask(SIG_UNBLOCK, SetOf({signal}));
-        // Here the process ends, or stops and has been continued.
-        ChangeMask(SIG_SETMASK, previous);
-        SetAction(signal, ours, nullptr);
+        DoSystemsAction(signal);
         if (wasRoot) {
             Id_SetRESUid(kIdNone, 0, kIdNone);
         }
@@ -326,6 +331,42 @@ void ReadPipe(void*) {
         NOT_IMPLEMENTED();
     }
     Deliver(info);
+}
+
+// ---- When the main thread doesn't answer -------------------------------------------------------
+
+std::atomic<bool> endsWhenOverdue = false;
+
+// Nothing is logged here: the log may be on the same file server.
+void WatchOverdue(void*) {
+    constexpr int kPatience = 10;  // seconds
+    constexpr timespec kNow = {};
+    const sigset_t ending = SetOf({SIGHUP, SIGINT, SIGTERM});
+    int waited = 0;
+    int known = 0;  // bytes in the pipe when the patience was at its end
+    for (;; sleep(1)) {
+        if (!endsWhenOverdue) {
+            waited = 0;
+            continue;
+        }
+        // A thread that waits in the kernel for a disk takes no signals, so they are taken here.
+        for (siginfo_t info; sigtimedwait(&ending, &info, &kNow) > 0;) {
+            if (signals[info.si_signo].action.load()->kind == SigDefault) {
+                DoSystemsAction(info.si_signo);
+            }
+            Queue(info);
+        }
+        int unread = 0;
+        ioctl(readEnd, FIONREAD, &unread);
+        if (unread == 0) {
+            waited = 0;
+        } else if (waited < kPatience) {
+            waited++;
+            known = unread;
+        } else if (unread > known) {
+            DoSystemsAction(SIGTERM);
+        }
+    }
 }
 
 }  // namespace
@@ -465,6 +506,15 @@ void Sig_Ignore(int signal, siginfo_t*, void*, void* clientData) {
 }
 
 void Sig_SetEndHook(void (*hook)()) { endHook = hook; }
+
+void Sig_SetEndWhenOverdue(bool on) {
+    static VThreadID thread = 0;
+    endsWhenOverdue = on;
+    if (on && thread == 0 &&
+        !VThread_CreateThread(WatchOverdue, nullptr, "overdueSignals", &thread)) {
+        Log("SIG: Nobody looks whether signals are served.\n");
+    }
+}
 
 void Sig_BlockThreadSignals() {
     if (initialised) {

@@ -49,6 +49,12 @@ void Sig_Ignore(int signal, siginfo_t* info, void* context, void* clientData);
 // got it. One function at most; null for none. After a panic there is no need for it.
 void Sig_SetEndHook(void (*hook)());
 
+// While a process is about to end, its main thread may have to wait for a file server that is gone,
+// and serves no signals then. Where this is on, a SIGHUP, SIGINT or SIGTERM ends the process at
+// once if an earlier one has been waiting for 10 seconds. Main thread; there is no Sig_Exit
+// afterwards.
+void Sig_SetEndWhenOverdue(bool on);
+
 // Leaves the deferred signals to the main thread. Every thread made by lib/thread calls it; does
 // nothing before Sig_Init.
 void Sig_BlockThreadSignals();

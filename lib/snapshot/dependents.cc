@@ -15,31 +15,6 @@
 
 namespace {
 
-constexpr int kLongestChain = 500;
-
-// What a disk says of its parent. Without one, or for what is no disk, the path is empty.
-struct Child {
-    std::string parent;
-    uint32_t parentContentID = 0;
-    bool hasData = false;  // else it shows what is below it
-};
-
-Child ReadChild(const std::string& path) {
-    if (!File_IsFile(path) || !DiskLib_CanOpenAsDisk(path)) {
-        return {};
-    }
-    DiskLibHandle* opened = nullptr;
-    DiskLibInfo info;
-    const DiskLibError error =
-        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, nullptr, &opened, &info);
-    const std::unique_ptr<DiskLibHandle> disk(opened);
-    Child child = {{}, info.parentContentID, info.contentID != info.parentContentID};
-    const bool isChild =
-        !DiskLib_Failed(error) && !info.parentFileNameHint.empty() &&
-        !DiskLib_Failed(DiskLib_ResolveParentPath(path, info.parentFileNameHint, &child.parent));
-    return isChild ? child : Child{};
-}
-
 // Reads each disk once, however many build on it.
 class Chains {
   public:
@@ -50,11 +25,11 @@ class Chains {
                  SnapshotDependents which) {
         bool hasData = false;
         std::string at = path;
-        for (int i = 0; i < kLongestChain; i++) {
+        for (int i = 0; i < kSnapshotLongestChain; i++) {
             const auto [entry, isNew] = children_.try_emplace(at);
-            Child& child = entry->second;
+            SnapshotChild& child = entry->second;
             if (isNew) {
-                child = ReadChild(at);
+                child = SnapshotReadChild(at, nullptr);
             }
             if (child.parent.empty()) {
                 return false;
@@ -70,7 +45,7 @@ class Chains {
     }
 
   private:
-    std::map<std::string, Child> children_;
+    std::map<std::string, SnapshotChild> children_;
 };
 
 void AddDirectoryOf(const std::string& path, std::vector<std::string>* files) {
@@ -128,6 +103,22 @@ std::string PlaceOfMovedMachine(const std::string& machine) {
 }
 
 }  // namespace
+
+SnapshotChild SnapshotReadChild(const std::string& path, const KeySafeUserRing* keys) {
+    if (!File_IsFile(path) || !DiskLib_CanOpenAsDisk(path)) {
+        return {};
+    }
+    DiskLibHandle* opened = nullptr;
+    DiskLibInfo info;
+    const DiskLibError error =
+        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, keys, &opened, &info);
+    const std::unique_ptr<DiskLibHandle> disk(opened);
+    SnapshotChild child = {{}, info.parentContentID, info.contentID != info.parentContentID};
+    const bool isChild =
+        !DiskLib_Failed(error) && !info.parentFileNameHint.empty() &&
+        !DiskLib_Failed(DiskLib_ResolveParentPath(path, info.parentFileNameHint, &child.parent));
+    return isChild ? child : SnapshotChild{};
+}
 
 std::vector<std::string> Snapshot_FindMachinesOf(const std::string& diskPath,
                                                  std::span<const std::string> known) {

@@ -31,8 +31,8 @@ void AddLeftover(SnapshotSession* session, const std::string& name) {
 
 void AddStateFiles(SnapshotSession* session, const std::string& stateFile) {
     if (!stateFile.empty()) {
-        AddLeftover(session, stateFile);
         AddLeftover(session, Snapshot_MemFileName(stateFile));
+        AddLeftover(session, stateFile);
     }
 }
 

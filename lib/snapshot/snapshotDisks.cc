@@ -173,6 +173,12 @@ SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const Sn
     return {};
 }
 
+bool SnapshotIsBaseDisk(const SnapshotSession& session, const std::string& path) {
+    return std::ranges::any_of(session.database.baseDisks, [&](const std::string& base) {
+        return session.FindDisk(base) == path;
+    });
+}
+
 SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std::string>* links) {
     links->clear();
     for (const SnapshotChain& chain : session.unplugged) {
@@ -225,12 +231,8 @@ std::string SnapshotBaseDiskName(const std::string& path) {
 
 void SnapshotAddUnusedLinks(SnapshotSession* session, const SnapshotChain& chain,
                             const std::set<std::string>& used) {
-    const std::vector<std::string>& baseDisks = session->database.baseDisks;
-    const auto isBase = [&](const std::string& link) {
-        return std::ranges::any_of(
-            baseDisks, [&](const std::string& base) { return session->FindDisk(base) == link; });
-    };
-    const auto base = std::ranges::find_if(chain, isBase);
+    const auto base = std::ranges::find_if(
+        chain, [&](const std::string& link) { return SnapshotIsBaseDisk(*session, link); });
     if (base == chain.end()) {
         return;  // not made by snapshots
     }

@@ -8,6 +8,7 @@
 #include "lib/file/file.h"
 #include "lib/file/fileLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/timeUtil.h"
 #include "lib/snapshot/dependents.h"
 #include "lib/snapshot/snapshotInt.h"
 #include "lib/snapshot/snapshotPaths.h"
@@ -100,6 +101,11 @@ bool Delete(const SnapshotSession& session, const std::string& path) {
         }
         // A process that died while it made the disk has left something that is none yet.
     }
+    // A state tells whose its memory is, so it goes last.
+    if ((path.ends_with(".vmsn") || path.ends_with(".vmss")) &&
+        !Delete(session, Snapshot_MemFileName(path))) {
+        return false;
+    }
     if (File_UnlinkIfExists(path) != 0) {
         return false;
     }
@@ -122,12 +128,32 @@ bool DeleteWithDigest(const SnapshotSession& session, const std::string& path) {
 // A machine may come from elsewhere, and its settings and its database can name any file of its new
 // user's. So only such files are deleted as snapshots make, and only where they make them; and none
 // that may belong to another machine, whose directory this one can name as its own workingDir.
+//
+// What is in the machine's directory has come with it. Elsewhere a file has to tell itself that it
+// is this machine's: a state by the configuration in it, and a disk by what it builds on.
 
 constexpr std::string_view kStateExtensions[] = {".vmsn", ".vmss", ".vmem"};
 
 bool IsStateName(const std::string& name) {
     return std::ranges::any_of(
         kStateExtensions, [&](std::string_view extension) { return name.ends_with(extension); });
+}
+
+// "vm-Snapshot1.vmsn" and "vm-0123abcd.vmss" for "vm.qev".
+bool IsNamedLikeState(const SnapshotSession& session, const std::string& name) {
+    std::string machine;
+    File_GetPathName(File_DropExtension(session.machine.configPath), nullptr, &machine);
+    const std::string stem = File_DropExtension(name);
+    if (!IsStateName(name) || !stem.starts_with(machine)) {
+        return false;
+    }
+    std::string_view rest = std::string_view(stem).substr(machine.size());
+    for (const std::string_view mark : {"-Snapshot", "-"}) {
+        if (rest.starts_with(mark)) {
+            return rest.find_first_not_of("0123456789abcdef", mark.size()) == rest.npos;
+        }
+    }
+    return rest.empty();
 }
 
 // As this machine names its states and the children of its disks.
@@ -140,16 +166,13 @@ bool IsNamedLikeOurs(const SnapshotSession& session, const std::set<std::string>
         return std::ranges::any_of(links, isOfThatDisk) ||
                std::ranges::any_of(session.database.baseDisks, isOfThatDisk);
     }
-    std::string ours;
-    File_GetPathName(File_DropExtension(session.machine.configPath), nullptr, &ours);
-    return IsStateName(name) && (name.starts_with(ours + "-") || name.starts_with(ours + "."));
+    return IsNamedLikeState(session, name);
 }
 
-// Whether another machine's configuration or database is there that names the file, or that can't
-// be read.
+// Whether another machine's configuration or database is there that has the text, or that can't be
+// read.
 bool IsNamedByAnother(const SnapshotSession& session, const std::string& directory,
                       const std::string& name) {
-    const std::string stem = File_DropExtension(name) + ".";  // of a state and its memory
     const std::vector<std::string> neighbours =
         File_ListDirectory(directory).value_or(std::vector<std::string>());
     return std::ranges::any_of(neighbours, [&](const std::string& neighbour) {
@@ -160,15 +183,94 @@ bool IsNamedByAnother(const SnapshotSession& session, const std::string& directo
             return false;
         }
         const std::optional<std::string> text = SnapshotReadFile(path);
-        return !text || text->find(stem) != text->npos ||
+        return !text || text->find(name) != text->npos ||
                text->find("encryption.data") != text->npos;
     });
 }
 
 // A link in the middle of another machine's chain is named by nothing but the disk above it.
-bool IsBuiltOnElsewhere(const SnapshotSession& session, const std::string& path) {
-    return VMEncryptor_IsDiskName(path) && DiskLibPathDirectory(path) != session.directory &&
+bool IsBuiltOn(const std::string& path) {
+    return VMEncryptor_IsDiskName(path) &&
            !Snapshot_FindDependentOf(path, {}, SnapshotDependents::All).empty();
+}
+
+// A guest's memory belongs to the state beside it; empty when that is gone.
+std::string StateOf(const std::string& path) {
+    if (!path.ends_with(".vmem")) {
+        return path;
+    }
+    const std::string snapshots = File_ReplaceExtension(path, ".vmsn");
+    const std::string suspended = File_ReplaceExtension(path, ".vmss");
+    return File_Exists(snapshots) ? snapshots : File_Exists(suspended) ? suspended : "";
+}
+
+// A state begins with a magic number, which is written last. Nobody can go back to one without it.
+bool IsCutShort(const std::string& state) {
+    uint32_t magic = 0;
+    FileIODescriptor file;
+    if (FileIO_Open(&file, state, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
+        return false;
+    }
+    const FileIOResult result = FileIO_Read(file, &magic, sizeof magic);
+    return result == FIO_EOF || (result == FIO_SUCCESS && magic == 0);
+}
+
+// Another machine may be taking a snapshot. The guest's memory takes long, and its file changes all
+// the time.
+bool IsBeingWritten(const std::string& path) {
+    constexpr int64_t kLongestPause = 60;  // seconds
+    const std::string state = IsStateName(path) ? StateOf(path) : "";
+    const int64_t changed =
+        std::max(File_GetModTime(state), File_GetModTime(Snapshot_MemFileName(state)));
+    return IsCutShort(state) && TimeUtil_GetTimeOfDay().seconds - changed < kLongestPause;
+}
+
+bool ReadSavedConfig(Dumper* dumper, SnapshotSavedConfig* saved) {
+    if (!Dumper_BeginReadGroup(dumper, kSnapshotCheckpointGroup)) {
+        return false;
+    }
+    const bool read = ReadBlock(dumper, kConfigItem, &saved->config) &&
+                      (!Dumper_HasItem(dumper, kNvramItem) ||
+                       ReadBlock(dumper, kNvramItem, &saved->nvram.emplace()));
+    Dumper_EndReadGroup(dumper);
+    return read;
+}
+
+// A copy of a machine has another identity, and the original's states aren't the copy's to delete.
+bool HasOurIdentity(const SnapshotSession& session, const std::string& stateFile) {
+    constexpr char kIdentityKey[] = "uuid.bios";
+    std::optional<KeySafeUserRing> ring = session.diskRing;
+    const DumperPtr dumper = Dumper_Create(Dumper_OpenDefault, ring ? &*ring : nullptr);
+    const DictionaryPtr config = Dictionary_Create();
+    SnapshotSavedConfig saved;
+    return Dumper_BeginRestore(dumper.get(), stateFile, DUMPER_RESTORE_IN_PROGRESS) ==
+               DUMPER_ERROR_SUCCESS &&
+           ReadSavedConfig(dumper.get(), &saved) &&
+           Dictionary_LoadFromBufferMsgs(config.get(), saved.config, DictionaryKeep::Nothing,
+                                         nullptr) &&
+           !session.Setting(kIdentityKey).empty() &&
+           Dictionary_GetAsString(config.get(), kIdentityKey) == session.Setting(kIdentityKey);
+}
+
+bool IsBelow(const std::string& directory, const std::string& path) {
+    return (path + "/").starts_with(directory + "/");
+}
+
+// The machine's settings can name another machine's disk, too. Where all that the file builds on is
+// elsewhere, that machine's own files beside the lowest disk tell.
+bool BuildsOnOurs(const SnapshotSession& session, const std::set<std::string>& links,
+                  const std::string& path) {
+    std::string lowest;
+    std::string parent = SnapshotReadChild(path, session.DiskKeys()).parent;
+    for (int i = 0; i < kSnapshotLongestChain && !parent.empty(); i++) {
+        lowest = parent;
+        if (IsBelow(session.directory, lowest)) {
+            return true;
+        }
+        parent = SnapshotReadChild(lowest, session.DiskKeys()).parent;
+    }
+    return (links.contains(lowest) || SnapshotIsBaseDisk(session, lowest)) &&
+           !IsNamedByAnother(session, DiskLibPathDirectory(lowest), DiskLibBaseName(lowest));
 }
 
 bool IsSnapshotFile(const SnapshotSession& session, const std::set<std::string>& links,
@@ -176,21 +278,34 @@ bool IsSnapshotFile(const SnapshotSession& session, const std::set<std::string>&
     std::string directory;
     std::string name;
     File_GetPathName(path, &directory, &name);
-    const bool isKnownKind = VMEncryptor_IsDiskName(name)
-                                 ? SnapshotIsChildDiskName(name)
-                                 : name.find("nvram") != std::string::npos || IsStateName(name);
+    const bool isDisk = VMEncryptor_IsDiskName(name);
+    const bool isKnownKind = isDisk ? SnapshotIsChildDiskName(name)
+                                    : name.find("nvram") != std::string::npos || IsStateName(name);
     if (!isKnownKind) {
         return false;
     }
     const bool isNamedLikeOurs = IsNamedLikeOurs(session, links, name);
+    const bool isNamedByAnother =
+        IsNamedByAnother(session, directory, File_DropExtension(name) + ".");
     if (directory == session.directory) {
-        return isNamedLikeOurs || !IsNamedByAnother(session, directory, name);
+        return isNamedLikeOurs || !isNamedByAnother;
     }
     const bool isPlaceForOurs =
         directory == session.workingDir || std::ranges::any_of(links, [&](const std::string& link) {
             return DiskLibPathDirectory(link) == directory;
         });
-    return isPlaceForOurs && isNamedLikeOurs && !IsNamedByAnother(session, directory, name);
+    const bool isLikeOurs = isPlaceForOurs && isNamedLikeOurs;
+    if (isNamedByAnother) {
+        return false;
+    }
+    if (isLikeOurs && IsBelow(session.directory, directory)) {
+        return true;
+    }
+    if (isDisk) {  // one that isn't there may have left its digest
+        return isLikeOurs && (!File_Exists(path) || BuildsOnOurs(session, links, path));
+    }
+    const std::string state = IsStateName(name) ? StateOf(path) : "";
+    return !state.empty() && (HasOurIdentity(session, state) || (isLikeOurs && IsCutShort(state)));
 }
 
 }  // namespace
@@ -259,14 +374,7 @@ SnapshotError SnapshotReadStateFile(const SnapshotSession& session, const std::s
             Dumper_ErrorString(error));
         return {SNAPSHOT_E_DUMPER};
     }
-    bool read = Dumper_BeginReadGroup(dumper.get(), kSnapshotCheckpointGroup);
-    if (read) {
-        read = ReadBlock(dumper.get(), kConfigItem, &saved->config);
-        if (read && Dumper_HasItem(dumper.get(), kNvramItem)) {
-            read = ReadBlock(dumper.get(), kNvramItem, &saved->nvram.emplace());
-        }
-        Dumper_EndReadGroup(dumper.get());
-    }
+    const bool read = ReadSavedConfig(dumper.get(), saved);
     const bool hasMemory = HasMemory(dumper.get(), path);
     const bool closed = Dumper_EndRestore(dumper.get());
     if (!hasMemory) {
@@ -296,12 +404,16 @@ void SnapshotDeleteLeftovers(SnapshotSession* session) {
             return true;
         }
         if (!IsSnapshotFile(*session, used, path)) {
-            Log("SNAPSHOT: '%s' isn't a snapshot's to delete.\n", path.c_str());
+            if (File_Exists(path)) {
+                Log("SNAPSHOT: '%s' stays, since it may be another machine's.\n", path.c_str());
+            }
             return true;
         }
+        const bool isElsewhere = DiskLibPathDirectory(path) != session->directory;
         if (kept.contains(path) ||
             (VMEncryptor_IsDiskName(path) && missing.contains(SnapshotBaseDiskName(path))) ||
-            IsBuiltOnElsewhere(*session, path)) {
+            (isElsewhere && IsBuiltOn(path)) ||
+            (!IsBelow(session->directory, path) && IsBeingWritten(path))) {
             return false;
         }
         return DeleteWithDigest(*session, path);

@@ -124,6 +124,7 @@ void SnapshotDeleteDisks(const SnapshotSession& session, std::span<const Snapsho
 
 // What a disk has before its first new link is the lowest file that consolidation may write.
 SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const SnapshotDisk> disks);
+bool SnapshotIsBaseDisk(const SnapshotSession& session, const std::string& path);
 
 // Every link that the machine, one of its snapshots or an unplugged disk has, and those of the
 // chain that none has and that are the machine's to delete.
@@ -137,6 +138,18 @@ void SnapshotAddUnusedLinks(SnapshotSession* session, const SnapshotChain& chain
                             const std::set<std::string>& used);
 
 std::vector<SnapshotConfigStore::Setting> SnapshotDiskSettings(std::span<const SnapshotDisk> disks);
+
+// ---- dependents.cc ----
+
+// What a disk says of its parent, which may be gone. Without one, or for what is no disk, the path
+// is empty.
+struct SnapshotChild {
+    std::string parent;
+    uint32_t parentContentID = 0;
+    bool hasData = false;  // else it shows what is below it
+};
+SnapshotChild SnapshotReadChild(const std::string& path, const KeySafeUserRing* keys);
+inline constexpr int kSnapshotLongestChain = 500;
 
 // ---- unplugged.cc ----
 

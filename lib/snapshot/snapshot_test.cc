@@ -403,39 +403,126 @@ TEST_F(Snapshots, DeletesOnlyWhatSnapshotsMake) {
     EXPECT_THAT(ReadFile("vm.vmsd"), Not(HasSubstr("leftover")));
 }
 
-// It can name the directory of another machine as its own.
+// It can name the directory of another machine as its own, guess the names there, and take the
+// other machine's disk.
 TEST_F(Snapshots, DeletesNothingOfAnotherMachine) {
     Take("a");
-    const TestDirectory elsewhere;
+    const std::string ourState = ReadFile("vm-Snapshot1.vmsn");
     const Snapshot before = TakeSnapshot();
+    Set("uuid.bios", "B");
+    Take("b");
+    const std::string theirState = ReadFile("vm-Snapshot2.vmsn");
+
+    const TestDirectory theirs;
+    const TestDirectory elsewhere;
+    const auto inside = [](const TestDirectory& directory, const std::string& name) {
+        return "../" + std::filesystem::path(directory.Path()).filename().string() + "/" + name;
+    };
+    const std::string theirDisk = inside(theirs, "disk.vuvu");
+    Create(theirDisk, DiskLibMonolithicSparse{.grainSize = 16}, kSectors);
+    std::ofstream(theirs.Path("vm.qev")) << "ide0:0.fileName = \"disk.vuvu\"\n";
     const struct {
         const char* file;
+        std::string content;    // or the disk that it is a child of
         const char* neighbour;  // what else is there
         const char* text;
         bool stays;
     } rows[] = {
-        {"vm-Snapshot9.vmsn", "", "", false},
-        {"vm-Snapshot9.vmem", "work.qev", "memsize = \"32\"\n", false},
-        {"disk-000009.vuvu", "", "", false},
-        {"work-Snapshot9.vmsn", "", "", true},
-        {"work-000009.vuvu", "", "", true},
-        {"vm-Snapshot9.vmem", "vm.vmsd", "snapshot0.stateFile = \"vm-Snapshot9.vmsn\"\n", true},
-        {"disk-000009.vuvu", "vm.qev", "ide0:0.fileName = \"disk-000009.vuvu\"\n", true},
-        {"disk-000009.vuvu", "vm.qev", "encryption.data = \"...\"\n", true},
+        {"vm-Snapshot9.vmsn", ourState, "", "", false},
+        {"vm-Snapshot9.vmsn", ourState, "work.qev", "memsize = \"32\"\n", false},
+        {"old-Snapshot9.vmsn", ourState, "", "", false},  // the machine has had another name
+        {"vm-Snapshot9.vmsn", theirState, "", "", true},
+        {"vm-Snapshot9.vmsn", "precious", "", "", true},
+        {"vm-Snapshot9.vmsn", ourState, "vm.vmsd", "snapshot0.stateFile = \"vm-Snapshot9.vmsn\"\n",
+         true},
+        {"disk-000009.vuvu", "disk.vuvu", "", "", false},
+        {"disk-000009.vuvu", theirDisk, "", "", true},
+        {"work-000009.vuvu", "disk.vuvu", "", "", true},
+        {"disk-000009.vuvu", "disk.vuvu", "vm.qev", "ide0:0.fileName = \"disk-000009.vuvu\"\n",
+         true},
+        {"disk-000009.vuvu", "disk.vuvu", "vm.qev", "encryption.data = \"...\"\n", true},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.file << " beside " << row.neighbour);
         Restore(before);
-        std::ofstream(elsewhere.Path(row.file)) << "precious";
+        const std::string file = elsewhere.Path(row.file);
+        std::vector<std::string> files = {file};
+        if (VMEncryptor_IsDiskName(file)) {
+            CreateChild(row.content, inside(elsewhere, row.file));
+            Set("sata0:1.present", "TRUE");
+            Set("sata0:1.fileName", theirs.Path("disk.vuvu"));
+        } else {
+            std::ofstream(file) << row.content;
+            files.push_back(elsewhere.Path(File_DropExtension(row.file) + ".vmem"));
+            std::ofstream(files.back()) << "memory";
+        }
         if (*row.neighbour != '\0') {
             std::ofstream(elsewhere.Path(row.neighbour)) << row.text;
         }
         Set("workingDir", elsewhere.Path(""));
-        WriteFile("vm.vmsd",
-                  ReadFile("vm.vmsd") + "leftover0 = \"" + elsewhere.Path(row.file) + "\"\n");
+        std::string database = ReadFile("vm.vmsd");
+        for (size_t i = 0; i < files.size(); i++) {
+            database += "leftover" + std::to_string(i) + " = \"" + files[i] + "\"\n";
+        }
+        WriteFile("vm.vmsd", database);
         CleanUp();
-        EXPECT_EQ(File_Exists(elsewhere.Path(row.file)), row.stays);
+        for (const std::string& path : files) {
+            EXPECT_EQ(File_Exists(path), row.stays) << path;
+        }
         ASSERT_TRUE(File_EmptyDirectory(elsewhere.Path("")));
+    }
+}
+
+// All that it has made there itself goes.
+TEST_F(Snapshots, CleanAWorkingDirectoryElsewhere) {
+    const TestDirectory elsewhere;
+    const auto countStates = [&] {
+        return std::ranges::count_if(*File_ListDirectory(elsewhere.Path("")),
+                                     [](const auto& name) { return name.ends_with(".vmsn"); });
+    };
+    Set("workingDir", elsewhere.Path(""));
+    const Snapshot before = TakeSnapshot();
+    for (const bool isDiskElsewhere : {false, true}) {
+        SCOPED_TRACE(isDiskElsewhere);
+        Restore(before);
+        const TestDirectory large;
+        const std::string disk = isDiskElsewhere ? large.Path("disk.vuvu") : Disk();
+        if (isDiskElsewhere) {
+            std::filesystem::rename(Path("disk.vuvu"), disk);
+            Set("sata0:0.fileName", disk);
+        }
+        const int32_t a = Take("a");
+        Take("b");
+        EXPECT_EQ(Revert(a), SNAPSHOT_E_SUCCESS);
+        Take("c");
+        EXPECT_EQ(countStates(), 3);
+        EXPECT_EQ(Snapshot_Delete(machine_, Uids(), SnapshotChildren::Keep).type,
+                  SNAPSHOT_E_SUCCESS);
+        EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+        EXPECT_EQ(Disk(), disk);
+        EXPECT_TRUE(File_IsEmptyDir(elsewhere.Path("")));
+    }
+
+    // A state that was cut short names no machine. It may be another one's that is being written.
+    Restore(before);
+    for (int call = 1, status = kKilled; status == kKilled && !HasFailure(); call++) {
+        SCOPED_TRACE(call);
+        const pid_t child = fork();
+        if (child == 0) {
+            failingCalls = {.countdown = call, .only = "write", .crash = true};
+            int32_t uid;
+            _exit(Snapshot_Take(machine_, {.displayName = "a"}, 0, &uid, nullptr).type);
+        }
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        status = WEXITSTATUS(status);
+        CleanUp();
+        const auto names = File_ListDirectory(elsewhere.Path(""));
+        for (const std::string& name : *names) {
+            const timespec times[] = {{.tv_nsec = UTIME_OMIT}, {.tv_sec = time(nullptr) - 100}};
+            ASSERT_EQ(utimensat(AT_FDCWD, elsewhere.Path(name).c_str(), times, 0), 0);
+        }
+        CleanUp();
+        EXPECT_EQ(countStates(), std::ssize(Names()));
     }
 }
 

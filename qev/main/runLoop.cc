@@ -11,6 +11,7 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
+#include "lib/sig/sig.h"
 #include "lib/snapshot/snapshotError.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
@@ -215,6 +216,7 @@ bool QEV_PowerOn() {
     enableIdleExit = true;
     const bool restarts = PowerCycle_IsRestarting();
     PowerCycleMove(PowerEvent::PowerOn);
+    Sig_SetEndWhenOverdue(false);
     // A restart must not lose a running machine to a client that has connected meanwhile, nor ask
     // again what its user has agreed to. Hot plug restarts it, too.
     if ((restarts || (CheckUIBuild() && CheckNesting())) && CheckWorkingDirectory()) {
@@ -274,6 +276,7 @@ void EndOperations() {
         restart = Operations_Enter({.operation = Operation::Restart, .spansRestart = true});
         return;
     }
+    Sig_SetEndWhenOverdue(true);
     const int checkpoint = AppState_Get(AppStateVariable::Checkpoint);
     Operations_End(checkpoint == APPSTATE_SUSPENDED ? OperationEnd::Suspended
                                                     : OperationEnd::PoweredOff);

@@ -1,6 +1,7 @@
 // Whole power cycles, each in a process of its own, with a monitor whose virtual CPU only waits.
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/prctl.h>
 
 #include <atomic>
 #include <fstream>
@@ -90,6 +91,9 @@ POWERON_ROW(23, "MonitorLoop", NoMachine, nullptr);  // also on hosts that could
 POWERON_ROW(42, "MACFilter", nullptr, OnlyPowerOff);
 POWERON_ROW(164, "ZoradSample", LatePowerOn, nullptr);
 POWERON_ROW(166, "DnD", LastPowerOn, LastPowerOff);
+
+// Whoever waits for seconds here watches a process that hangs.
+unsigned sleep(unsigned seconds) { return static_cast<unsigned>(usleep(seconds * 20'000)); }
 
 void MonitorLoop_StartVCPU0() {
     cycles++;
@@ -385,6 +389,57 @@ TEST_F(RunLoopTest, ASignalDuringARestartIsNotLost) {
         EXPECT_EQ(Run(restart, "qev.reset.powerOff = TRUE\nsignal.powerOffOnTERM = TRUE\n"), 0);
         EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off",  //
                                           "on", "last on", "run", "stop", "last off", "off"));
+    }
+}
+
+// Its disk is on a file server that is gone. Two signals at once are those of a host that shuts
+// down.
+TEST_F(RunLoopTest, AHungPowerOffEndsWhenItIsToldToAgain) {
+    static constexpr auto kTellAgainAndAgain = [] {
+        const pid_t machine = getpid();
+        if (fork() == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            for (;; usleep(50'000)) {
+                kill(machine, SIGTERM);
+            }
+        }
+    };
+    const struct {
+        const char* name;
+        void (*hang)();
+        int status;
+    } rows[] = {
+        {"in the kernel",
+         [] {
+             kTellAgainAndAgain();
+             if (vfork() == 0) {  // which the parent waits for as for a disk
+                 prctl(PR_SET_PDEATHSIG, SIGKILL);
+                 for (;;) {
+                     pause();
+                 }
+             }
+         },
+         -SIGTERM},
+        {"for another thread",
+         [] {
+             kTellAgainAndAgain();
+             for (;;) {
+                 pause();
+             }
+         },
+         -SIGTERM},
+        {"for a while",
+         [] {
+             raise(SIGTERM);
+             raise(SIGTERM);
+             usleep(600'000);
+         },
+         0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const Script script = {.started = [] { QEVRequestPowerOff(); }, .ended = row.hang};
+        EXPECT_EQ(Run(script, "signal.powerOffOnTERM = TRUE\n"), row.status);
     }
 }
 

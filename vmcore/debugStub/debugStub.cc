@@ -487,6 +487,7 @@ constexpr CheckpointGroupOps kCheckpointOps = {.sync = SyncCheckpoint};
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
     .postPowerOn = StartListening,
+    .reset = [](Device*) { DebugStubLoseINT3s(); },
 };
 
 bool PowerOn() {

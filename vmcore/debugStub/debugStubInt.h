@@ -62,9 +62,12 @@ class DebugStubTarget : public GdbTarget {
 bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress);
 
 // The stub's INT3 instructions aren't in guest memory while it is saved: whoever resumes the
-// machine would have them without a debugger. The machine is paused.
+// machine would have them without a debugger. They come back where the guest's code is still as it
+// was. The machine is paused.
 void DebugStubTakeOutINT3s();
 void DebugStubPutBackINT3s();
+// A guest that starts afresh uses the memory for something else. gdb can still remove them.
+void DebugStubLoseINT3s();
 
 // A machine that restarts in the process gets its breakpoints back. Those in guest memory are lost
 // unless the guest goes on.

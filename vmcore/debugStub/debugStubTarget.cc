@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <utility>
@@ -71,34 +72,30 @@ RegionPlace FindRegion(uint64_t physicalAddress) {
 
 // Of the registers of devices, the debugger reaches the memory of the VGA, where boot loaders
 // write. Others change when they are read.
-size_t ReadRaw(int thread, uint64_t address, std::span<uint8_t> bytes) {
-    return ForEachPage(thread, address, bytes.size(),
-                       [&](uint64_t place, size_t from, size_t length) {
-                           const std::span<uint8_t> part = bytes.subspan(from, length);
-                           const auto [region, offset] = FindRegion(place);
-                           if (!VGA_ReadWindow(region, offset, part)) {
-                               PhysMem_Read(place, part.data(), length, 0, PHYSMEM_REQUESTER_CPU);
-                           }
-                       });
+void ReadPhysical(uint64_t place, std::span<uint8_t> bytes) {
+    const auto [region, offset] = FindRegion(place);
+    if (!VGA_ReadWindow(region, offset, bytes)) {
+        PhysMem_Read(place, bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
+    }
 }
 
-size_t WriteRaw(int thread, uint64_t address, std::span<const uint8_t> bytes) {
-    return ForEachPage(thread, address, bytes.size(),
-                       [&](uint64_t place, size_t from, size_t length) {
-                           const std::span<const uint8_t> part = bytes.subspan(from, length);
-                           const auto [region, offset] = FindRegion(place);
-                           if (!VGA_WriteWindow(region, offset, part)) {
-                               PhysMem_Write(place, part.data(), length, 0, PHYSMEM_REQUESTER_CPU);
-                           }
-                       });
+void WritePhysical(uint64_t place, std::span<const uint8_t> bytes) {
+    const auto [region, offset] = FindRegion(place);
+    if (!VGA_WriteWindow(region, offset, bytes)) {
+        PhysMem_Write(place, bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
+    }
 }
 
 // ---- Breakpoints in guest memory ---------------------------------------------------------------
 
 // They come only while the machine is stopped, but go at any time. The physical address tells where
 // the instruction is when other page tables are in use.
+//
+// The guest may have put other code or data there meanwhile, which stays: only a byte that is as
+// the stub has left it is changed.
 struct INT3 {
     bool isUsed;
+    bool isThere;  // in guest memory, or it will be again when that has been saved
     uint64_t address;
     uint64_t physicalAddress;
     uint8_t replaced;
@@ -112,6 +109,17 @@ INT3* FindINT3(uint64_t address) {
     return found != int3s.end() ? &*found : nullptr;
 }
 
+// Calls `change` with each of the stub's instructions in a piece of memory, and with its byte
+// there.
+template <typename Bytes, typename Change>
+void ForEachINT3(uint64_t place, Bytes bytes, const Change& change) {
+    for (INT3& int3 : int3s) {
+        if (int3.isUsed && int3.physicalAddress - place < bytes.size()) {
+            change(&int3, bytes[int3.physicalAddress - place]);
+        }
+    }
+}
+
 void TellOfINT3s() {
     kSharedDebugStub.Get()->hasINT3 =
         std::ranges::any_of(int3s, [](const INT3& int3) { return int3.isUsed; });
@@ -121,43 +129,47 @@ void TellOfINT3s() {
     MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_CHANNEL, msg));
 }
 
-void WriteByte(uint64_t physicalAddress, uint8_t value) {
-    PhysMem_Write(physicalAddress, &value, 1, 0, PHYSMEM_REQUESTER_CPU);
+// In one step: the guest may be running. False where there is no memory, or it holds another byte.
+bool Exchange(uint64_t physicalAddress, uint8_t expected, uint8_t value) {
+    PhysMemHandle handle;
+    PhysMem_Get(physicalAddress, 1, PHYSMEM_READ_WRITE, PHYSMEM_REQUESTER_CPU, &handle);
+    const bool isDone =
+        handle.IsMemory() && std::atomic_ref(*handle.data).compare_exchange_strong(expected, value);
+    PhysMem_Release(&handle);
+    return isDone;
 }
 
-void WriteINT3(uint64_t physicalAddress) {
-    if (!int3sAreOut) {
-        WriteByte(physicalAddress, kINT3);
-    }
+// Both do nothing to memory that is being saved.
+void PutIn(INT3* int3) {
+    int3->isThere = int3sAreOut || Exchange(int3->physicalAddress, int3->replaced, kINT3);
+}
+
+void TakeOut(INT3* int3) {
+    int3->isThere =
+        int3->isThere && (int3sAreOut || Exchange(int3->physicalAddress, kINT3, int3->replaced));
 }
 
 bool AddINT3(int thread, uint64_t address) {
-    if (FindINT3(address) != nullptr) {
-        return true;
+    INT3* int3 = FindINT3(address);
+    if (int3 != nullptr) {  // the guest may have loaded its code again
+        TakeOut(int3);
+        int3->isUsed = false;
+    } else {
+        int3 = std::ranges::find(int3s, false, &INT3::isUsed);
     }
-    const auto free = std::ranges::find(int3s, false, &INT3::isUsed);
-    if (free == int3s.end()) {
+    if (int3 == int3s.end()) {
         Log("Debug stub cannot add breakpoint at address %#010lx: Too many breakpoints set\n",
             address);
         return false;
     }
-    const size_t there = ForEachPage(thread, address, 1, [&](uint64_t place, size_t, size_t) {
-        *free = {.isUsed = true, .address = address, .physicalAddress = place, .replaced = 0};
-        PhysMem_Read(place, &free->replaced, 1, 0, PHYSMEM_REQUESTER_CPU);
-        WriteINT3(place);
+    ForEachPage(thread, address, 1, [&](uint64_t place, size_t, size_t) {
+        *int3 = {.address = address, .physicalAddress = place};
+        PhysMem_Read(place, &int3->replaced, 1, 0, PHYSMEM_REQUESTER_CPU);
+        PutIn(int3);
+        int3->isUsed = int3->isThere;  // not in a ROM
     });
-    if (there != 0) {
-        TellOfINT3s();
-    }
-    return there != 0;
-}
-
-void TakeOut(const INT3& int3) {
-    uint8_t found;
-    PhysMem_Read(int3.physicalAddress, &found, 1, 0, PHYSMEM_REQUESTER_CPU);
-    if (found == kINT3) {  // else the guest has written there
-        WriteByte(int3.physicalAddress, int3.replaced);
-    }
+    TellOfINT3s();
+    return int3->isUsed;
 }
 
 bool RemoveINT3(uint64_t address) {
@@ -165,7 +177,7 @@ bool RemoveINT3(uint64_t address) {
     if (int3 == nullptr) {
         return false;
     }
-    TakeOut(*int3);
+    TakeOut(int3);
     int3->isUsed = false;
     TellOfINT3s();
     return true;
@@ -207,16 +219,18 @@ bool RemovePoint(const DebugStubPoint& point) {
 
 bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress) {
     uint8_t code = kINT3;
-    ReadRaw(thread, linearAddress, {&code, 1});
+    ForEachPage(thread, linearAddress, 1, [&](uint64_t place, size_t, size_t) {
+        ReadPhysical(place, {&code, 1});
+    });
     const bool isOurs = FindINT3(linearAddress) != nullptr || code != kINT3;
     Log("debugStub: is guest debugger bp? %d\n", isOurs);
     return isOurs;
 }
 
 void DebugStubTakeOutINT3s() {
-    for (const INT3& int3 : int3s) {
-        if (int3.isUsed && !int3sAreOut) {
-            TakeOut(int3);
+    for (INT3& int3 : int3s) {
+        if (int3.isUsed) {
+            TakeOut(&int3);
         }
     }
     int3sAreOut = true;
@@ -227,10 +241,15 @@ void DebugStubPutBackINT3s() {
         return;
     }
     for (INT3& int3 : int3s) {
-        if (int3.isUsed) {
-            PhysMem_Read(int3.physicalAddress, &int3.replaced, 1, 0, PHYSMEM_REQUESTER_CPU);
-            WriteINT3(int3.physicalAddress);
+        if (int3.isUsed && int3.isThere) {
+            PutIn(&int3);
         }
+    }
+}
+
+void DebugStubLoseINT3s() {
+    for (INT3& int3 : int3s) {
+        int3.isThere = false;
     }
 }
 
@@ -243,7 +262,7 @@ void DebugStubKeepBreakpoints() {
         }
     }
     if (!PowerCycle_IsResuming()) {
-        int3s = {};
+        DebugStubLoseINT3s();
         int3sAreOut = false;
     }
 }
@@ -313,25 +332,26 @@ void DebugStubTarget::WriteRegisters(int thread, const GdbRegisters& registers) 
 // ---- Memory ------------------------------------------------------------------------------------
 
 size_t DebugStubTarget::ReadMemory(int thread, uint64_t address, std::span<uint8_t> bytes) {
-    const size_t done = ReadRaw(thread, address, bytes);
-    for (const INT3& int3 : int3s) {
-        if (int3.isUsed && int3.address - address < done &&
-            bytes[int3.address - address] == kINT3) {
-            bytes[int3.address - address] = int3.replaced;
-        }
-    }
-    return done;
+    return ForEachPage(thread, address, bytes.size(),
+                       [&](uint64_t place, size_t from, size_t length) {
+                           const std::span<uint8_t> part = bytes.subspan(from, length);
+                           ReadPhysical(place, part);
+                           ForEachINT3(place, part, [](INT3* int3, uint8_t& byte) {
+                               byte = int3->isThere && byte == kINT3 ? int3->replaced : byte;
+                           });
+                       });
 }
 
 size_t DebugStubTarget::WriteMemory(int thread, uint64_t address, std::span<const uint8_t> bytes) {
-    const size_t done = WriteRaw(thread, address, bytes);
-    for (INT3& int3 : int3s) {
-        if (int3.isUsed && int3.address - address < done) {
-            int3.replaced = bytes[int3.address - address];
-            WriteINT3(int3.physicalAddress);
-        }
-    }
-    return done;
+    return ForEachPage(thread, address, bytes.size(),
+                       [&](uint64_t place, size_t from, size_t length) {
+                           const std::span<const uint8_t> part = bytes.subspan(from, length);
+                           WritePhysical(place, part);
+                           ForEachINT3(place, part, [](INT3* int3, uint8_t byte) {
+                               int3->replaced = byte;
+                               PutIn(int3);
+                           });
+                       });
 }
 
 // ---- Breakpoints -------------------------------------------------------------------------------

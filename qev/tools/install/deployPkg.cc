@@ -27,6 +27,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
+#include "qev/tools/install/toolInstallInt.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/vmdb/guestCaps.h"
 #include "zorad/modules/Tools.h"
@@ -159,14 +160,7 @@ void Deploy() {
 }
 
 void DeletePackage() {
-    std::string directory;
-    File_GetPathName(deployment.package, &directory, nullptr);
-    if (File_IsSameFile(directory, ConfigDB_GetConfigDir().value_or("."))) {
-        File_UnlinkIfExists(deployment.package);
-    } else {
-        Log("DEPLOYPKG: Package file %s is not in the machine's directory and stays.\n",
-            deployment.package.c_str());
-    }
+    ToolInstallDeleteOwnFile(deployment.package);
     deployment.package.clear();
 }
 

@@ -71,6 +71,9 @@ void ToolInstallReconnectPrevious();
 void ToolInstallEjectAndEnd(ToolInstallDisc disc);
 // The discs with which the guest system was installed unattended.
 void ToolInstallEjectExpressMedia();
+// Deletes a file that a setting names, if it is beside the machine's own. The setting may name any
+// file of the host's.
+void ToolInstallDeleteOwnFile(const std::string& path);
 
 // toolInstallGuest.cc
 void ToolInstallCopyImage();

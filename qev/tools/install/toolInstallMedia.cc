@@ -115,7 +115,7 @@ bool EjectFloppy() {
     ConfigDB_SetBool(true, "%s.autodetect", kFloppy);
     ConfigDB_SetString("device", "%s.fileType", kFloppy);
     ConfigDB_SetString("", "%s.fileName", kFloppy);
-    File_UnlinkIfExists(file);
+    ToolInstallDeleteOwnFile(file);
     if (ConfigDB_GetBool(false, kKeep)) {
         ConfigDB_Unset(kKeep);
     } else {
@@ -140,7 +140,7 @@ bool EjectDisc() {
             continue;
         }
         Disconnect(drive.name);
-        File_UnlinkIfExists(file);
+        ToolInstallDeleteOwnFile(file);
         ConfigDB_SetString("auto detect", "%s.fileName", name);
         ConfigDB_SetString("cdrom-raw", "%s.deviceType", name);
         ConfigDB_SetBool(true, "%s.autodetect", name);
@@ -253,6 +253,16 @@ void ToolInstallEjectAndEnd(ToolInstallDisc disc) {
     toolInstall.path.clear();
     if (disc == ToolInstallDisc::Disconnect) {
         ToolInstallReconnectPrevious();
+    }
+}
+
+void ToolInstallDeleteOwnFile(const std::string& path) {
+    std::string directory;
+    File_GetPathName(path, &directory, nullptr);
+    if (File_IsSameFile(directory, ConfigDB_GetConfigDir().value_or("."))) {
+        File_UnlinkIfExists(path);
+    } else {
+        Log("TOOLS INSTALL '%s' isn't in the machine's directory and stays.\n", path.c_str());
     }
 }
 

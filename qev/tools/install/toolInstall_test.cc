@@ -248,6 +248,21 @@ TEST_F(ToolInstall, ADriveGetsItsDiscBack) {
     theCurrentVM = new VM;
 }
 
+// It would be the one from which the guest system was installed unattended.
+TEST_F(ToolInstall, ADiscFromElsewhereIsntDeletedAsTheInstallers) {
+    MakeImage();
+    for (const bool isElsewhere : {false, true}) {
+        const std::string disc = isElsewhere ? files_.root.Path("autoinst.iso")
+                                             : *ConfigDB_GetConfigDir() + "/autoinst.iso";
+        std::ofstream(disc) << "a system";
+        PowerOn("guestOS = debian10-64\n", disc);
+        EXPECT_EQ(Begin(), TOOL_INSTALL_SUCCESS);
+        EXPECT_EQ(fs::exists(disc), isElsewhere);
+        PowerOff();
+        theCurrentVM = new VM;
+    }
+}
+
 TEST_F(ToolInstall, WhatCantBeInstalledIsRefused) {
     PowerOn("guestOS = debian10-64\n");
     std::ofstream(files_.root.Path("empty.iso")).close();
