@@ -178,7 +178,7 @@ bool MainMem_AllocBacking(MainMemStorage storage) {
         file = MainMemPageFile::CreateUnnamed(
             bytes, lacksMemory ? MainMemHoles::Refused : MainMemHoles::Watched);
         if (file == nullptr && lacksMemory) {
-            Msg_Reset(true);  // the user would wonder what a disk has to do with it
+            Msg_Reset(true);             // the user would wonder what a disk has to do with it
             reasons.messages.reverse();  // as if they were appended again
             Msg_AppendMsgList(reasons);
         }

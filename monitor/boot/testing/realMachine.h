@@ -51,6 +51,9 @@ class RealMachine {
     [[nodiscard]] bool Reconnect();
     // Leaves it to a client to power the machine on and to answer its questions.
     [[nodiscard]] bool StartProcess(const std::vector<std::string>& options = {});
+    // What stands before the program in a command: an ordinary user's machine is started as by
+    // ./run, with its sockets in that directory.
+    static std::vector<std::string> GetLauncher(const std::string& sockets);
     pid_t Pid() const { return pid_; }
     // Loads functions of the test's own, written in C, into each process that starts from now on.
     // They take the place of the C library's.
