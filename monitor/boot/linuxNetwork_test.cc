@@ -150,9 +150,9 @@ TEST_P(LinuxNetwork, GetsAnAddressAndMovesDataBeforeAndAfterASuspension) {
 // A bridge's device loses nothing that TCP wouldn't send again, so connections go on.
 TEST_P(LinuxNetwork, KeepsItsConnectionsOverATapDeviceThatGoesAndComes) {
     SKIP_WITHOUT_LINUX();
-    if (!HasPrivateNetwork() || access("/dev/net/tun", R_OK | W_OK) != 0 ||
-        system("ip link >/dev/null") != 0) {
-        GTEST_SKIP() << "needs a network namespace, /dev/net/tun and the ip command";
+    if (!RealMachine::RunsAsRoot() || !HasPrivateNetwork() ||
+        access("/dev/net/tun", R_OK | W_OK) != 0 || system("ip link >/dev/null") != 0) {
+        GTEST_SKIP() << "needs root, a network namespace, /dev/net/tun and the ip command";
     }
     const Server server;
     LinuxGuest guest(Settings("hostonly"));

@@ -137,9 +137,10 @@ bool RealMachine::Preload(const std::string& source) {
     return RunOnHost("gcc -shared -fPIC -o " + preloaded_ + " " + Path("preload.c")).has_value();
 }
 
+bool RealMachine::RunsAsRoot() { return geteuid() == 0 && access("/run", W_OK) == 0; }
+
 std::vector<std::string> RealMachine::GetLauncher(const std::string& sockets) {
-    // A user who has entered a namespace is root there, but not of the host's directories.
-    if (geteuid() == 0 && access("/run", W_OK) == 0) {
+    if (RunsAsRoot()) {
         return {};
     }
     std::filesystem::create_directory(sockets);
@@ -196,7 +197,7 @@ void RealMachine::Plug(const std::vector<std::string>& operations) const {
 }
 
 std::string RealMachine::GetClientObstacle() {
-    if (geteuid() != 0) {
+    if (!RunsAsRoot()) {
         return "only root's machines have a directory for clients";
     }
     return system(

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <sys/types.h>
-#include <unistd.h>
 
 #include <optional>
 #include <string>
@@ -20,7 +19,7 @@ std::optional<std::string> RunOnHost(const std::string& command);
 
 // For tests that connect to a machine themselves.
 #define SKIP_WITHOUT_CLIENT_DIRECTORY() \
-    if (geteuid() != 0)                 \
+    if (!RealMachine::RunsAsRoot())     \
     GTEST_SKIP() << "only root's machines have a directory for clients"
 
 // For tests that call Preload, and Ask or Plug.
@@ -51,6 +50,9 @@ class RealMachine {
     [[nodiscard]] bool Reconnect();
     // Leaves it to a client to power the machine on and to answer its questions.
     [[nodiscard]] bool StartProcess(const std::vector<std::string>& options = {});
+    // False also for a user who has entered a namespace: he is root there, but not of the host's
+    // directories and networks.
+    static bool RunsAsRoot();
     // What stands before the program in a command: an ordinary user's machine is started as by
     // ./run, with its sockets in that directory.
     static std::vector<std::string> GetLauncher(const std::string& sockets);
