@@ -357,6 +357,7 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
         {1000, kCancel, 1, false},
     };
     isPowerOffsAnswer = true;  // a person's would end the process
+    clockNs = 1;               // a busy host can be as slow as a person
     for (const auto& c : cases) {
         AIOHandle* file;
         ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_READ, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
@@ -369,6 +370,7 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
         EXPECT_EQ(questions, c.questions) << c.failures;
         EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
     }
+    clockNs = 0;
     isPowerOffsAnswer = false;
     PowerOffModule("QEVAIOManager");
     AIOMgr_DelMgr(&flaky);

@@ -187,7 +187,7 @@ class Linux3D : public testing::Test {
     static constexpr char kKernelArguments[] = "mem=320M";
     static inline const std::string kDriversMemory = "0x16000000";
     static constexpr char kInstallTools[] =
-        "mkdir -p /tmp/tools && mount -t iso9660 /dev/sr0 /tmp/tools && "
+        "mkdir -p /tmp/tools && mount -r -t iso9660 /dev/sr0 /tmp/tools && "
         "cp /tmp/tools/guestTools /bin";
 
     std::string Settings() const {

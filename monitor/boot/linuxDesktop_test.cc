@@ -77,6 +77,7 @@ Bytes ToBytes(const std::string& text) { return {text.begin(), text.end()}; }
 
 TEST(LinuxDesktop, SharesClipboardAndFiles) {
     SKIP_WITHOUT_LINUX();
+    SKIP_WITHOUT_CLIENT_DIRECTORY();
     LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools);
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
     guest.StartTools();

@@ -38,13 +38,14 @@ TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
     const auto load = [&](const std::string& script) {
         return guest.Ask("VProbe.Load str='" + script + "' 2>&1 || true").value_or("");
     };
-    // 40 reads of a megabyte each, by the script of MACHINES.md.
+    // 40 reads of 256 KB each, by the script of MACHINES.md. Linux may split larger ones, by the
+    // places in memory that they go to.
     EXPECT_EQ(load("'\"$(cat " QEV_SOURCE_DIR "/examples/diskAccesses.vp)\"'"), "");
-    guest.Run("dd if=/dev/sda of=/dev/null bs=1M count=40 iflag=direct 2>/dev/null");
+    guest.Run("dd if=/dev/sda of=/dev/null bs=256k count=40 iflag=direct 2>/dev/null");
     EXPECT_TRUE(guest.Ask("VProbe.Reset"));
     std::smatch reads;
     const std::string table = Output(guest);
-    ASSERT_TRUE(std::regex_search(table, reads, std::regex(R"(read +2048 +(\d+))"))) << table;
+    ASSERT_TRUE(std::regex_search(table, reads, std::regex(R"(read +512 +(\d+))"))) << table;
     EXPECT_GE(std::stoi(reads.str(1)), 40) << table;
 
     // A script that comes takes the place of the one before, which still prints its last words.

@@ -600,8 +600,10 @@ TEST(LinuxHotPlug, AShrinkGivesWayToOtherOperations) {
             EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during"));
         },
         Not(fails));
-    const std::string disk = "/dev/$(grep -lx " + std::to_string(kMegabytes * 2048) +
-                             " /sys/block/*/size | cut -d/ -f4)";
+    // The disk that has gone is as large, and Linux takes a moment to let go of it.
+    const std::string find = "grep -lx " + std::to_string(kMegabytes * 2048) + " /sys/block/*/size";
+    guest.Run("until [ $(" + find + " | wc -l) = 1 ]; do sleep 0.1; done");
+    const std::string disk = "/dev/$(" + find + " | cut -d/ -f4)";
     const std::string sum = " | head -c 20971520 | md5sum";
     EXPECT_EQ(guest.Run("cat " + disk + sum), RunOnHost("cat " + guest.Path("data") + sum));
     guest.PowerOff();

@@ -36,7 +36,12 @@ std::string ReadFile(const std::string& path) {
     return text.str();
 }
 
-TEST(VmdbClient, DrivesTheWholePowerCycle) {
+class VmdbClientTest : public testing::Test {
+  protected:
+    void SetUp() override { SKIP_WITHOUT_CLIENT_DIRECTORY(); }
+};
+
+TEST_F(VmdbClientTest, DrivesTheWholePowerCycle) {
     RealMachine machine(R"(memsize = "64"
 displayName = "Tree"
 )");
@@ -77,7 +82,7 @@ displayName = "Tree"
 }
 
 // Nobody else knows that a client has stopped the guest.
-TEST(VmdbClient, TheGuestGoesOnWithoutAClientThatStoppedIt) {
+TEST_F(VmdbClientTest, TheGuestGoesOnWithoutAClientThatStoppedIt) {
     RealMachine machine("memsize = \"64\"\n");
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
@@ -98,7 +103,7 @@ TEST(VmdbClient, TheGuestGoesOnWithoutAClientThatStoppedIt) {
     EXPECT_TRUE(machine.Expect("No drive can boot."));
 }
 
-TEST(VmdbClient, ChangesTheConfiguration) {
+TEST_F(VmdbClientTest, ChangesTheConfiguration) {
     RealMachine machine(R"(memsize = "64"
 displayName = "Old"
 RemoteDisplay.vnc.password = "secret"
@@ -169,7 +174,7 @@ RemoteDisplay.vnc.password = "secret"
 
 // What other clients change reaches the tree at once. What is taken over from there leaves it
 // alone.
-TEST(VmdbClient, SeesWhatOtherClientsChange) {
+TEST_F(VmdbClientTest, SeesWhatOtherClientsChange) {
     RealMachine machine("memsize = \"64\"\nannotation = \"Old\"\nvmci0.present = \"TRUE\"\n");
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
@@ -205,7 +210,7 @@ TEST(VmdbClient, SeesWhatOtherClientsChange) {
 }
 
 // The settings are in force, and the next change saves them.
-TEST(VmdbClient, LearnsThatTheFileIsNotSaved) {
+TEST_F(VmdbClientTest, LearnsThatTheFileIsNotSaved) {
     RealMachine machine("memsize = \"64\"\n");
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
@@ -225,7 +230,7 @@ TEST(VmdbClient, LearnsThatTheFileIsNotSaved) {
     EXPECT_THAT(ReadFile(file), HasSubstr("annotation = \"first\""));
 }
 
-TEST(VmdbClient, PlugsAnAdapterIn) {
+TEST_F(VmdbClientTest, PlugsAnAdapterIn) {
     RealMachine machine(R"(memsize = "64"
 ethernet0.present = "TRUE"
 ethernet0.virtualDev = "e1000"
@@ -292,7 +297,7 @@ sata0:0.fileName = "a.vuvu"
     EXPECT_THAT(machine.Log(), HasSubstr("it has the disk 'sata0:0'"));
 }
 
-TEST(VmdbClient, RemovesOnlyWhatTheGuestLoses) {
+TEST_F(VmdbClientTest, RemovesOnlyWhatTheGuestLoses) {
     RealMachine machine(R"(memsize = "64"
 nvme0.present = "TRUE"
 nvme0:0.present = "TRUE"
@@ -341,7 +346,7 @@ floppy0.startConnected = "FALSE"
 }
 
 // There is no time left for hot plug: the next power-on brings the devices.
-TEST(VmdbClient, PowersOffRightAfterAChange) {
+TEST_F(VmdbClientTest, PowersOffRightAfterAChange) {
     RealMachine machine(R"(memsize = "64"
 ethernet0.present = "TRUE"
 ethernet0.virtualDev = "e1000"
@@ -369,7 +374,7 @@ pciBridge0.present = "TRUE"
 }
 
 // Another client's request, or the loss of one, must not leave the others waiting for ever.
-TEST(VmdbClient, RequestsFollowOneAnother) {
+TEST_F(VmdbClientTest, RequestsFollowOneAnother) {
     RealMachine machine("memsize = \"64\"\n");
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
@@ -432,7 +437,7 @@ void Upgrade(const VmdbClient& client, const std::string& job) {
 const std::vector<std::string> kClientsMachine = {"-s", "msg.autoAnswer=FALSE", "-s",
                                                   "qev.noUIBuildNumberCheck=TRUE"};
 
-TEST(VmdbClient, PreparesAMachineThatIsOff) {
+TEST_F(VmdbClientTest, PreparesAMachineThatIsOff) {
     RealMachine machine("memsize = \"64\"\nvirtualHW.version = \"10\"\n");
     ASSERT_TRUE(machine.StartProcess(kClientsMachine));
     {
@@ -487,7 +492,7 @@ void AskForState(const VmdbClient& client, const std::string& state) {
 }
 
 // The hardware of a machine that is off changes at once, that of a suspended one once it is off.
-TEST(VmdbClient, ChangesTheHardwareOfAMachineThatIsOff) {
+TEST_F(VmdbClientTest, ChangesTheHardwareOfAMachineThatIsOff) {
     RealMachine machine(R"(memsize = "64"
 ethernet0.present = "TRUE"
 ethernet0.virtualDev = "e1000"
@@ -545,7 +550,7 @@ scsi0:0.startConnected = "FALSE"
 }
 
 // Hot plug suspends the guest, which can't go on with another controller.
-TEST(VmdbClient, TheGuestOutlivesASettingThatDoesNotSuitIt) {
+TEST_F(VmdbClientTest, TheGuestOutlivesASettingThatDoesNotSuitIt) {
     RealMachine machine(R"(memsize = "128"
 mem.hotadd = "TRUE"
 scsi0.present = "TRUE"
@@ -564,7 +569,7 @@ scsi0.virtualDev = "lsilogic"
     EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}}), "done");
 }
 
-TEST(VmdbClient, HasTheRightsOfItsUser) {
+TEST_F(VmdbClientTest, HasTheRightsOfItsUser) {
     RealMachine machine("memsize = \"64\"\ndisplayName = \"Mine\"\n");
     std::ofstream(machine.Path("policy")) << "process = \"U:qev\"\n"
                                              "owner = \"U:alice\"\n"
@@ -587,7 +592,7 @@ TEST(VmdbClient, HasTheRightsOfItsUser) {
 }
 
 // Snapshot commands, on a machine that runs and on one that a client has stunned.
-TEST(VmdbClient, TakesSnapshots) {
+TEST_F(VmdbClientTest, TakesSnapshots) {
     RealMachine machine(
         "memsize = \"64\"\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
         "sata0:0.fileName = disk.vuvu\n");
@@ -677,7 +682,7 @@ std::vector<std::pair<std::string, std::string>> ListCommands(VmdbCtx* schema) {
 }
 
 // Whoever writes a command waits for its outcome.
-TEST(VmdbClient, EveryCommandIsAnswered) {
+TEST_F(VmdbClientTest, EveryCommandIsAnswered) {
     const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
     std::unique_ptr<VmdbCtx> schema;
     ASSERT_GE(VmdbSchema_Run(db.get(), VmSchema_Declare), 0);
@@ -713,7 +718,7 @@ TEST(VmdbClient, EveryCommandIsAnswered) {
 
 // Writes each node that clients may write, with values that fit its type and some that don't. The
 // state of the machine alone is left out.
-TEST(VmdbClient, NoValueHarmsTheMachine) {
+TEST_F(VmdbClientTest, NoValueHarmsTheMachine) {
     const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
     std::unique_ptr<VmdbCtx> schema;
     ASSERT_GE(VmdbSchema_Run(db.get(), VmSchema_Declare), 0);

@@ -19,9 +19,7 @@ std::optional<std::string> ConfigDB_GetConfigFilePath() { return configPath; }
 namespace {
 
 TEST(AutomationProcess, ServesAnIndependentClient) {
-    if (geteuid() != 0) {
-        GTEST_SKIP() << "only root's machines have a directory for clients";
-    }
+    SKIP_WITHOUT_CLIENT_DIRECTORY();
     RealMachine machine(
         "memsize = \"256\"\nRemoteDisplay.vnc.key = \"hunter2\"\n"
         "qev.allowMKSCommands = \"TRUE\"\n"
@@ -127,9 +125,7 @@ TEST_F(SlowSnapshots, AreCompletedWhileTheGuestRuns) {
 class AutomationTransfer : public AsyncSocketTest {};
 
 TEST_F(AutomationTransfer, LetsClientsGoOnInAnotherProcess) {
-    if (geteuid() != 0) {
-        GTEST_SKIP() << "only root's machines have a directory for clients";
-    }
+    SKIP_WITHOUT_CLIENT_DIRECTORY();
     RealMachine machine("memsize = \"256\"\n");
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));

@@ -80,7 +80,9 @@ int GetGreatestDifference(const std::vector<uint32_t>& a, const std::vector<uint
 }
 
 TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
-    H264Stream_UseTestDrivers();
+    if (!H264Stream_UseTestDrivers()) {
+        GTEST_SKIP() << "only root's libraries are loaded";
+    }
     const Way way = GetParam().way;
     if (way == Way::VDPAU || way == Way::VDPAUByGL) {
         setenv("LIBVA_DRIVER_NAME", "none", 1);
@@ -162,7 +164,9 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
 // The driver copies into the texture itself. A picture can't be shown any more once its decoder has
 // taken it back.
 TEST(BasicVideoXvBATest, CopiesWhatTheDecoderHas) {
-    H264Stream_UseTestDrivers();
+    if (!H264Stream_UseTestDrivers()) {
+        GTEST_SKIP() << "only root's libraries are loaded";
+    }
     setenv("LIBVA_DRIVER_NAME", "none", 1);
     FakeXvba fake;
     GLTest renderer({.name = "GLX", .egl = false, .video = true, .ops = &mksRenderOpsGLBasic});

@@ -88,7 +88,6 @@ bool DecodeParsed(uint32_t decoder, const MKSRenderImageId& target,
 class VideoDecoderTest : public testing::Test {
   protected:
     VideoDecoderTest() : server_("640x480x24") {
-        H264Stream_UseTestDrivers();
         if (!mksLocks.mksLock) {
             MKSLocks_Init();
             XConnection_Init();
@@ -98,6 +97,11 @@ class VideoDecoderTest : public testing::Test {
         const MKSLockScope lock;
         hasDisplay_ = !server_.Name().empty() &&
                       XConnection_ReferenceRenderingDisplay(server_.Name().c_str());
+    }
+    void SetUp() override {
+        if (!mayLoadDrivers_) {
+            GTEST_SKIP() << "only root's libraries are loaded";
+        }
     }
     ~VideoDecoderTest() override {
         if (hasDisplay_) {
@@ -133,6 +137,7 @@ class VideoDecoderTest : public testing::Test {
 
     const Xvfb server_;
     bool hasDisplay_ = false;
+    const bool mayLoadDrivers_ = H264Stream_UseTestDrivers();
     VideoCache* cache_ = nullptr;
 };
 

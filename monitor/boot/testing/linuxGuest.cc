@@ -82,7 +82,7 @@ const std::string LinuxGuest::kWithTools =
 
 void LinuxGuest::StartTools(const std::string& manners) {
     Run(R"(
-mkdir -p /tmp/tools && mount -t iso9660 /dev/sr0 /tmp/tools && cp /tmp/tools/guestTools /bin
+mkdir -p /tmp/tools && mount -r -t iso9660 /dev/sr0 /tmp/tools && cp /tmp/tools/guestTools /bin
 for program in toolbox toolbox-dnd; do
     guestTools serve $program )" +
         manners + R"( >/dev/null 2>&1 </dev/null &

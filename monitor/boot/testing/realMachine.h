@@ -5,6 +5,7 @@
 #pragma once
 
 #include <sys/types.h>
+#include <unistd.h>
 
 #include <optional>
 #include <string>
@@ -16,6 +17,11 @@
 
 // What a command of the host's shell prints; empty, with a failure, when its status isn't 0.
 std::optional<std::string> RunOnHost(const std::string& command);
+
+// For tests that connect to a machine themselves.
+#define SKIP_WITHOUT_CLIENT_DIRECTORY() \
+    if (geteuid() != 0)                 \
+    GTEST_SKIP() << "only root's machines have a directory for clients"
 
 // For tests that call Preload, and Ask or Plug.
 #define SKIP_WITHOUT_CLIENT_AND_PRELOAD()                                         \

@@ -12,6 +12,7 @@ namespace soft {
 namespace {
 
 enum Number : uint32_t {
+    kPlatformId = 0x17,
     kApicBase = 0x1B,
     kTSCAdjust = 0x3B,
     kMicrocodeRevision = 0x8B,
@@ -138,6 +139,8 @@ std::optional<uint64_t> ReadMSR(CPU& cpu, uint32_t number) {
             return cpu.apic->Base();
         case kTSCAdjust:
             return cpu.msrs.tscAdjust;
+        case kPlatformId:  // Linux chooses microcode by it, on whatever calls itself Intel's
+            return cpu.isIntel ? std::optional<uint64_t>(0) : std::nullopt;
         case kMicrocodeRevision:
         case kMachineCheckCapabilities:
         case kMachineCheckStatus:

@@ -126,7 +126,9 @@ std::vector<uint8_t> ReadNV12(const MKSRenderImageId& image, const H264Stream& s
 class GLVideoTest : public testing::Test {
   protected:
     void SetUp() override {
-        H264Stream_UseTestDrivers();
+        if (!H264Stream_UseTestDrivers()) {
+            GTEST_SKIP() << "only root's libraries are loaded";
+        }
         gl_ = std::make_unique<GLTest>(GLTestHost{.name = "GLX", .egl = false});
         if (!gl_->Starts()) {
             GTEST_SKIP() << "there is no GLX here";

@@ -1,6 +1,7 @@
 #include "mks/renderers/video/testing/h264Stream.h"
 
 #include <stdlib.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -113,7 +114,7 @@ std::map<std::string, int64_t> H264Stream::TraceHeaders() const {
     return fields;
 }
 
-void H264Stream_UseTestDrivers() {
+bool H264Stream_UseTestDrivers() {
     const std::string directory =
         std::filesystem::read_symlink("/proc/self/exe").parent_path().string() + "/drivers";
     setenv("LIBVA_DRIVERS_PATH", directory.c_str(), 1);
@@ -121,4 +122,6 @@ void H264Stream_UseTestDrivers() {
     setenv("LIBVA_MESSAGING_LEVEL", "0", 1);
     setenv("VDPAU_DRIVER_PATH", directory.c_str(), 1);
     setenv("VDPAU_DRIVER", "qev", 1);
+    struct stat status;
+    return stat((directory + "/qev_drv_video.so").c_str(), &status) == 0 && status.st_uid == 0;
 }

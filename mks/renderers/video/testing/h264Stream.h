@@ -35,4 +35,5 @@ struct H264Stream {
 };
 
 // Has libva and libvdpau load the test drivers, from here on, in this process and its children.
-void H264Stream_UseTestDrivers();
+// False when this process may not: as any library, they must be root's.
+[[nodiscard]] bool H264Stream_UseTestDrivers();
