@@ -26,6 +26,7 @@ namespace {
 constexpr const char* kSizes[] = {"memsize", "numvcpus"};
 constexpr std::string_view kPresent = ".present";
 constexpr char kSlot[] = ".pciSlotNumber";
+constexpr char kRedoLog[] = ".redo";
 
 std::string Setting(const MigrateSpec& spec, const std::string& name,
                     const std::string& defaultValue = "") {
@@ -167,11 +168,14 @@ void Add(const MigrateSpec& spec, const std::string& device) {
     }
 }
 
-// Where the guest knows the adapter. A file that hasn't run the machine has no slots yet, and would
-// give out others.
-void TakeSlot(const MigrateSpec& spec, const std::string& device) {
+// Of a device that both files have, what the guest's state goes with. A file that hasn't run the
+// machine, or not since its last start, would give adapters other slots, and disks new redo logs.
+void TakeWhatGuestKnows(const MigrateSpec& spec, const std::string& device) {
     if (const std::string slot = Setting(spec, device + kSlot); !slot.empty()) {
         ConfigDB_SetText(slot.c_str(), "%s%s", device.c_str(), kSlot);
+    }
+    if (const std::string redoLog = Setting(spec, device + kRedoLog); File_IsFile(redoLog)) {
+        ConfigDB_SetText(redoLog.c_str(), "%s%s", device.c_str(), kRedoLog);
     }
 }
 
@@ -191,7 +195,7 @@ bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
         ConfigDB_SetBool(false, "%s.present", device.c_str());
     }
     for (const std::string& device : devices) {
-        IsHere(spec, device) ? TakeSlot(spec, device) : Add(spec, device);
+        IsHere(spec, device) ? TakeWhatGuestKnows(spec, device) : Add(spec, device);
     }
     for (const char* const size : kSizes) {
         if (const std::string value = Setting(spec, size); !value.empty()) {
