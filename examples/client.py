@@ -112,7 +112,7 @@ Status = load_messages("ZoradTransportStatus").ZoradTransportStatus
 
 def process_directory(machine):
     """Where the process has its sockets. A link named after the machine's file leads there."""
-    name = hashlib.md5(os.path.realpath(machine).encode()).hexdigest()
+    name = hashlib.md5(os.fsencode(os.path.realpath(machine))).hexdigest()
     # ./run shows one of a user's own directories as the first.
     own = [os.environ.get("XDG_RUNTIME_DIR", ""), os.path.expanduser("~/.cache")]
     for root in ("/var/run/zorvan", *(f"{directory}/zorvan" for directory in own)):
@@ -129,7 +129,12 @@ def connect(machine, tls=False, patience=20):
     ours, theirs = socket.socketpair()
     with theirs, socket.socket(socket.AF_UNIX) as door:
         door.settimeout(patience)
-        door.connect(f"{process_directory(machine)}/qev-zorad-fd")
+        # By way of the directory's descriptor, since a socket's path can't be long.
+        directory = os.open(process_directory(machine), os.O_PATH)
+        try:
+            door.connect(f"/proc/self/fd/{directory}/qev-zorad-fd")
+        finally:
+            os.close(directory)
         try:
             door.recv(4, socket.MSG_WAITALL)  # the process's id
         except TimeoutError:
@@ -475,6 +480,7 @@ def main():
 
 
 if __name__ == "__main__":
+    sys.stdout.reconfigure(errors="backslashreplace")  # names can have characters that a terminal lacks
     try:
         main()
     except EOFError as error:

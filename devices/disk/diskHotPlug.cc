@@ -9,6 +9,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/main/device/devicePowerOn.h"
 
 namespace {
@@ -134,8 +135,7 @@ void QueuedAddDone(void* data, int status) {
 bool Add(const Place& place, Dictionary* settings, bool clean) {
     const char* const name = place.name.c_str();
     if (clean && !IsPresent(place.name) && !ConfigDB_GetBool(false, "varuru.hotplug.preserve")) {
-        ConfigDB_UnsetByPrefix("%s.", name);
-        ConfigDB_UnsetByPrefix("sched.%s.", name);
+        HardwareSettings_Remove(place.name);
         ConfigDB_WriteConfig();
     }
     const std::string type = DevicesGetSetting(settings, "disk", "%s.deviceType", name);

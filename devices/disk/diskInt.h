@@ -119,8 +119,8 @@ void DiskEndWait(DiskHandle* disk);
 bool DiskMayAwaitRoom();                        // else all requests are to end
 void DiskFailWaiting(DiskHandle* disk);         // ends those that wait
 void DiskAppendNoRoom(const DiskHandle& disk);  // to the messages of an operation that it refuses
-// Try once more, for one disk or all. False, with a pending message, when there is none for a
-// request that waits.
+// Try once more, for one disk or all. True when none of their requests is left that has waited;
+// false, with a pending message, when there is still no room for one.
 [[nodiscard]] bool DiskTryForRoomOf(DiskHandle* disk);
 [[nodiscard]] bool DiskTryForRoom();
 void DiskForgetRoom();  // when all disks have gone

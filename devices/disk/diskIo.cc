@@ -269,10 +269,11 @@ bool Drain(DiskHandle* disk) {
     if (!Disk_IsOpen(disk)) {
         return true;
     }
-    const bool polled = !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
-    if (disk->flushTag) {
-        Worker_WaitTag(*disk->flushTag);
-    }
+    bool polled;
+    do {
+        polled = !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
+        // The end of a flush can start other requests, as those that have awaited room with it.
+    } while (disk->flushTag && Worker_WaitTag(*disk->flushTag) && disk->numRequests != 0);
     return polled;
 }
 

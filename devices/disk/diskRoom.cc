@@ -252,13 +252,11 @@ bool DiskTryForRoomOf(DiskHandle* disk) {
     return true;
 }
 
+// Requests that are on their way again count, too: the host may still have no room for them.
 bool DiskTryForRoom() {
-    while (!waiting.empty()) {
-        if (!DiskTryForRoomOf(waiting.front().disk)) {
-            return false;
-        }
-    }
-    return true;
+    return numUnfinished == 0 || Disk_ForEach([](DiskHandle* disk) {
+               return !Disk_IsOpen(disk) || DiskTryForRoomOf(disk);
+           });
 }
 
 void DiskAppendNoRoom(const DiskHandle& disk) {

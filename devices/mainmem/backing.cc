@@ -169,11 +169,19 @@ bool MainMem_AllocBacking(MainMemStorage storage) {
                    MainMem_UseNamedBacking() ? MainMemGetNamedPageFilePath() : std::nullopt) {
         file = MainMemPageFile::CreateNamed(*path, bytes);
     } else {
-        return Install(MainMemPageFile::CreateUnnamed(bytes));
+        return Install(MainMemPageFile::CreateUnnamed(bytes, MainMemHoles::Watched));
     }
     if (file == nullptr) {
-        Msg_Reset(true);
-        file = MainMemPageFile::CreateUnnamed(bytes);
+        MsgList reasons = Msg_TakeList();
+        MsgList_Log(reasons);
+        const bool lacksMemory = MainMem_UseSwapBacking() && MsgList_HasMsg(reasons);
+        file = MainMemPageFile::CreateUnnamed(
+            bytes, lacksMemory ? MainMemHoles::Refused : MainMemHoles::Watched);
+        if (file == nullptr && lacksMemory) {
+            Msg_Reset(true);  // the user would wonder what a disk has to do with it
+            reasons.messages.reverse();  // as if they were appended again
+            Msg_AppendMsgList(reasons);
+        }
     }
     return Install(std::move(file));
 }

@@ -12,6 +12,7 @@
 #include "devices/mainmem/pages.h"
 #include "devices/mainmem/testing/mainMemTest.h"
 #include "lib/file/file.h"
+#include "lib/misc/host/hostMemory.h"
 #include "lib/misc/host/id.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/appState.h"
@@ -25,8 +26,14 @@ namespace {
 int64_t freeSpace;
 int stopCount;
 bool poweredOff;
+constexpr HostMemory kLargeHost = {.freeBytes = uint64_t{1} << 40, .totalBytes = uint64_t{1} << 40};
+HostMemory host = kLargeHost;
+bool hostMayRefusePages = false;
 
 }  // namespace
+
+HostMemory HostMemory_Get() { return host; }
+bool HostMemory_MayRefusePages() { return hostMayRefusePages; }
 
 int64_t File_GetFreeSpace(const std::string&, FileMissing) { return freeSpace; }
 void QEV_StopVCPUs(bool stop, const char*) { stopCount += stop ? 1 : -1; }
@@ -206,6 +213,43 @@ TEST_F(MainMem, ANamedFileStartsEmptyAndGoesWithTheMachine) {
     ASSERT_TRUE(Restart(4, "mainMem.backing = named\n"));
     EXPECT_FALSE(MainMem_GetPageFile()->IsNamed());
     EXPECT_THAT(TakePending(), IsEmpty());
+}
+
+// What others use is never set aside for the guest, or the host would end them.
+TEST_F(MainMem, TakesAtOnceOnlyWhatTheHostCanSpare) {
+    constexpr uint64_t kMB = 1 << 20;
+    static std::vector<std::string> notices;
+    MsgCallbacks callbacks = {};
+    callbacks.post = [](MsgSeverity, const char* id, const std::string&) { notices.push_back(id); };
+    Msg_SetCallbacks(callbacks);
+    const struct {
+        uint64_t freeMB, totalMB, freeSwapMB;
+        bool mayRefusePages;
+        bool isMade, isSetAside;
+        std::vector<std::string> notices;
+    } cases[] = {
+        {200, 1000, 0, false, true, true, {}},
+        {100, 1000, 0, false, true, false, {}},  // the host keeps some for itself
+        {10, 1000, 0, false, true, false, {"msg.mainMem.hostIsShort"}},
+        {10, 1000, 100, false, true, false, {}},
+        {10, 1000, 0, true, true, true, {}},
+        {10, 60, 10, false, false, false, {}},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        notices.clear();
+        host = {row.freeMB * kMB, row.totalMB * kMB, row.freeSwapMB * kMB};
+        hostMayRefusePages = row.mayRefusePages;
+        const auto file = MainMemPageFile::CreateInMemory(64 * kMB, MainMemStorage::Reserved);
+        ASSERT_EQ(file != nullptr, row.isMade);
+        EXPECT_EQ(file != nullptr && file->IsFullyAllocated(), row.isSetAside);
+        EXPECT_EQ(notices, row.notices);
+        const std::vector<std::string> refusal = {"msg.mainMem.moreThanHost",
+                                                  "msg.mainMemPosix.createFileLinux2"};
+        EXPECT_EQ(TakePending(), row.isMade ? std::vector<std::string>() : refusal);
+    }
+    host = kLargeHost;
+    hostMayRefusePages = false;
 }
 
 TEST_F(MainMem, AnImageThatIsTakenOverHasRoomForAllPages) {

@@ -8,6 +8,7 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "devices/mainmem/mainMemInt.h"
@@ -15,6 +16,7 @@
 #include "lib/file/fileOwner.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/host/hostMemory.h"
 #include "lib/misc/posix.h"
 #include "lib/panic/panic.h"
 #include "lib/sig/sig.h"
@@ -36,6 +38,50 @@ std::unique_ptr<FileLockToken> LockPageFile(const std::string& path) {
         Log("MainMem: Lock on page file '%s' failed, '%s' (%d).\n", path.c_str(), text, error);
     }
     return lock;
+}
+
+int SetRoomAside(int file, uint64_t bytes) {
+    while (fallocate(file, 0, 0, static_cast<off_t>(bytes)) != 0) {
+        if (errno != EINTR) {
+            return errno;
+        }
+    }
+    return 0;
+}
+
+uint64_t AllocatedBytes(const struct stat& status) {
+    return static_cast<uint64_t>(status.st_blocks) * kStatBlockBytes;
+}
+
+enum class HostRoom { Now, Later, Never };
+
+// Whether the host's memory has room for so much of the guest's. To set aside what others use would
+// make the kernel end them. The guest may never need it all, or only when they have gone.
+HostRoom FindHostRoom(uint64_t bytes) {
+    constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
+    const HostMemory host = HostMemory_Get();
+    if (bytes > host.totalBytes) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.mainMem.moreThanHost)The virtual machine needs %s of memory, and the host "
+            "has only %s, swap space included. Lower memsize in the virtual machine's file.\n",
+            Msg_FormatByteSize(bytes).c_str(), Msg_FormatByteSize(host.totalBytes).c_str());
+        return HostRoom::Never;
+    }
+    if (bytes <= host.freeBytes - std::min(kHostsOwnBytes, host.freeBytes) ||
+        HostMemory_MayRefusePages()) {
+        return HostRoom::Now;
+    }
+    Log("MainMem: The host has %lu of %lu MB free. The guest takes them as it uses them.\n",
+        host.freeBytes >> kMainMemMBShift, bytes >> kMainMemMBShift);
+    if (bytes > host.freeBytes + host.freeSwapBytes) {
+        Msg_AppendAndPost(
+            MsgSeverity::Notice,
+            "@&!*@*@(msg.mainMem.hostIsShort)The virtual machine has %s of memory, of which the "
+            "host has only %s free. Should the guest use more, the host may end the virtual "
+            "machine or other programs.\n",
+            Msg_FormatByteSize(bytes).c_str(), Msg_FormatByteSize(host.freeBytes).c_str());
+    }
+    return HostRoom::Later;
 }
 
 void LogMapFailure(uint64_t bytes, int error) {
@@ -129,31 +175,41 @@ bool MainMemPageFile::Fail(int error) const {
 }
 
 // 0 also where the file can do with holes, which the space monitor then watches.
-int MainMemPageFile::Reserve() {
-    int result;
-    while ((result = fallocate(file_.Get(), 0, 0, static_cast<off_t>(bytes_))) != 0 &&
-           errno == EINTR) {
+int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
+    struct statfs volume;
+    struct stat status;
+    if (fstatfs(file_.Get(), &volume) != 0 || fstat(file_.Get(), &status) != 0) {
+        return errno;
     }
-    if (result == 0) {
+    const uint64_t missing = bytes_ - std::min(AllocatedBytes(status), bytes_);
+    const bool isInMemory = volume.f_type == TMPFS_MAGIC;
+    if (isInMemory) {
+        const HostRoom room = FindHostRoom(missing);
+        if (room == HostRoom::Never) {
+            return ENOMEM;
+        }
+        storage = room == HostRoom::Later ? MainMemStorage::OnDemand : storage;
+    }
+    int error = 0;
+    if (storage == MainMemStorage::Reserved && (error = SetRoomAside(file_.Get(), bytes_)) == 0) {
         return 0;
     }
-    const int error = errno;
-    struct statfs volume;
-    if (fstatfs(file_.Get(), &volume) != 0) {
+    // A disk that is too small has given all that it had.
+    if (error != 0 && ftruncate(file_.Get(), status.st_size) != 0) {
         return errno;
     }
     if (kind_ == Kind::Memory) {  // its volume has no size
         return error == EOPNOTSUPP ? 0 : error;
     }
-    if (volume.f_bsize <= 0 || volume.f_bavail <= bytes_ / static_cast<uint64_t>(volume.f_bsize)) {
+    if (volume.f_bsize <= 0 || volume.f_bavail <= missing / static_cast<uint64_t>(volume.f_bsize)) {
         Warning("MainMem: Pagefile size (%lu MB) exceeds free space.\n", bytes_ >> kMainMemMBShift);
-        return volume.f_type == TMPFS_MAGIC ? ENOSPC : 0;
+        return isInMemory || holes == MainMemHoles::Refused ? ENOSPC : 0;
     }
     return 0;
 }
 
-bool MainMemPageFile::Grow(MainMemStorage storage) {
-    if (const int error = storage == MainMemStorage::Reserved ? Reserve() : 0) {
+bool MainMemPageFile::Grow(MainMemStorage storage, MainMemHoles holes) {
+    if (const int error = Reserve(storage, holes)) {
         return Fail(error);
     }
     struct stat status;
@@ -161,7 +217,7 @@ bool MainMemPageFile::Grow(MainMemStorage storage) {
         fstat(file_.Get(), &status) != 0) {
         return Fail(errno);
     }
-    fullyAllocated_ = static_cast<uint64_t>(status.st_blocks) * kStatBlockBytes >= bytes_;
+    fullyAllocated_ = AllocatedBytes(status) >= bytes_;
     return true;
 }
 
@@ -217,10 +273,11 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateInMemory(uint64_t bytes,
             Err_ErrnoToString(error), error);
         return nullptr;
     }
-    return made->Grow(storage) && made->Map() ? std::move(made) : nullptr;
+    return made->Grow(storage, MainMemHoles::Watched) && made->Map() ? std::move(made) : nullptr;
 }
 
-std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateUnnamed(uint64_t bytes) {
+std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateUnnamed(uint64_t bytes,
+                                                                MainMemHoles holes) {
     std::unique_ptr<MainMemPageFile> made(new MainMemPageFile(Kind::Unnamed, bytes));
     made->file_.Reset(File_MakeSafeTemp("mm", &made->path_));
     if (!made->file_) {
@@ -228,7 +285,7 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateUnnamed(uint64_t bytes) 
         return nullptr;
     }
     File_Unlink(made->path_);
-    return made->Grow(MainMemStorage::Reserved) && made->Map() ? std::move(made) : nullptr;
+    return made->Grow(MainMemStorage::Reserved, holes) && made->Map() ? std::move(made) : nullptr;
 }
 
 std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenNamed(const std::string& path, uint64_t bytes,
@@ -255,8 +312,10 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateNamed(const std::string&
                                                               uint64_t bytes) {
     // A process that has crashed leaves its guest's memory under the same name.
     std::unique_ptr<MainMemPageFile> made = OpenNamed(path, bytes, O_CREAT | O_TRUNC | O_NOFOLLOW);
-    return made != nullptr && made->Grow(MainMemStorage::Reserved) && made->Map() ? std::move(made)
-                                                                                  : nullptr;
+    return made != nullptr && made->Grow(MainMemStorage::Reserved, MainMemHoles::Watched) &&
+                   made->Map()
+               ? std::move(made)
+               : nullptr;
 }
 
 std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenImage(const std::string& path, uint64_t bytes,
@@ -282,11 +341,13 @@ std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenImage(const std::string& p
         return nullptr;
     }
     if (imageBytes < bytes) {
-        return made->Grow(MainMemStorage::Reserved) && made->Map() ? std::move(made) : nullptr;
+        return made->Grow(MainMemStorage::Reserved, MainMemHoles::Watched) && made->Map()
+                   ? std::move(made)
+                   : nullptr;
     }
     // Programs that copy files make holes of zeros. On a full disk, the guest's first write to one
     // would end the process.
-    if (const int error = made->Reserve()) {
+    if (const int error = made->Reserve(MainMemStorage::Reserved, MainMemHoles::Watched)) {
         made->Fail(error);
         return nullptr;
     }

@@ -14,8 +14,10 @@
 
 struct PhysMemExtent;
 
-// Whether the host sets the room for all pages aside at once.
+// Whether the host sets the room for all pages aside at once, if it can spare that.
 enum class MainMemStorage { Reserved, OnDemand };
+// A disk that hasn't the room is watched while the machine runs, or refused.
+enum class MainMemHoles { Watched, Refused };
 
 class MainMemPageFile {
   public:
@@ -25,7 +27,7 @@ class MainMemPageFile {
     // Ordinary memory of the host, which it may swap.
     static std::unique_ptr<MainMemPageFile> CreateInMemory(uint64_t bytes, MainMemStorage storage);
     // A temporary file that is deleted at once.
-    static std::unique_ptr<MainMemPageFile> CreateUnnamed(uint64_t bytes);
+    static std::unique_ptr<MainMemPageFile> CreateUnnamed(uint64_t bytes, MainMemHoles holes);
     // Named files are locked while they are in use.
     static std::unique_ptr<MainMemPageFile> CreateNamed(const std::string& path, uint64_t bytes);
     // Takes the memory image of a checkpoint over, which holds at least `imageBytes`. It is kept
@@ -68,8 +70,8 @@ class MainMemPageFile {
     static std::unique_ptr<MainMemPageFile> OpenNamed(const std::string& path, uint64_t bytes,
                                                       uint32_t openFlags);
     bool Fail(int error) const;
-    int Reserve();
-    bool Grow(MainMemStorage storage);
+    int Reserve(MainMemStorage storage, MainMemHoles holes);
+    bool Grow(MainMemStorage storage, MainMemHoles holes);
     bool Map();
 
     const Kind kind_;

@@ -5,12 +5,13 @@
 #include "devices/scsi/hbaCommon.h"
 #include "devices/scsi/hbaHosted.h"
 #include "devices/scsi/scsiDevice.h"
+#include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
 #include "qev/main/config/configFile.h"
-#include "qev/main/config/configLayers.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/operations/operations.h"
 #include "vmcore/monitorAction.h"
 #include "zorad/modules/Disk.h"
@@ -27,12 +28,10 @@ struct Removal {
 std::vector<Removal> removals;  // guarded by the VM lock
 
 void Finish(const Removal& removal) {
-    const char* const name = removal.name.c_str();
     if (Device* const disk = Device_Lookup(removal.name)) {
         Device_Remove(disk);
     }
-    ConfigDB_UnsetByPrefix("%s.", name);
-    ConfigDB_UnsetByPrefix("sched.%s.", name);
+    HardwareSettings_Remove(removal.name);
     ConfigDB_WriteConfig();
     Disk_Publish();
     Devices_HotPlugNoteChange(removal.name, false);

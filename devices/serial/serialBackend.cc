@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <string_view>
 #include <utility>
 
@@ -42,10 +43,6 @@ constexpr mode_t kPrivate = 0600;  // the port may be a console
 bool IsTransient(int error) { return error == EAGAIN || error == EINTR; }
 
 Descriptor NewSocket() { return Descriptor(socket(AF_UNIX, SOCK_STREAM | kSocketFlags, 0)); }
-
-bool Connect(const Descriptor& fd, const sockaddr_un& address) {
-    return connect(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-}
 
 // Typed characters go at once, and a host that has vanished doesn't keep the port for ever.
 void PrepareTCP(const Descriptor& fd) {
@@ -274,16 +271,20 @@ bool SerialBackend::OpenSocket(const std::string& path, bool isClient) {
     }
     path.copy(address.sun_path, path.size());
     isSocket_ = true;
+    const auto* const name = reinterpret_cast<const sockaddr*>(&address);
     if (isClient) {
-        peer_ = NewSocket();
-        hasInput_ = true;
-        return peer_ && Connect(peer_, address);
+        Descriptor socket = NewSocket();
+        if (!socket || connect(socket.Get(), name, sizeof address) != 0) {
+            return false;
+        }
+        TakeServer(std::move(socket), name, sizeof address);
+        return true;
     }
     LocalSocket_RemoveStale(path);
     Descriptor socket = NewSocket();
     // The socket's mode becomes that of its file.
     if (!socket || fchmod(socket.Get(), kPrivate) != 0 ||
-        !Listen(std::move(socket), reinterpret_cast<sockaddr*>(&address), sizeof address)) {
+        !Listen(std::move(socket), name, sizeof address)) {
         return false;
     }
     listenerPath_ = path;
@@ -365,13 +366,18 @@ bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
     for (const addrinfo* it = addresses.get(); it != nullptr; it = it->ai_next) {
         Descriptor socket(::socket(it->ai_family, SOCK_STREAM | kSocketFlags, 0));
         if (socket && FdUtil_Connect(socket.Get(), it->ai_addr, it->ai_addrlen, kTimeoutMs)) {
-            PrepareTCP(socket);
-            peer_ = std::move(socket);
-            hasInput_ = true;
+            TakeServer(std::move(socket), it->ai_addr, it->ai_addrlen);
             return true;
         }
     }
     return false;
+}
+
+void SerialBackend::TakeServer(Descriptor peer, const sockaddr* address, socklen_t length) {
+    memcpy(&server_.address, address, length);
+    server_.length = length;
+    server_.user = LocalSocket_GetPeer(peer.Get()).uid;
+    TakePeer(std::move(peer));
 }
 
 SerialBackend::~SerialBackend() {
@@ -519,10 +525,11 @@ void SerialBackend::SetTimer(bool active) {
 void SerialBackend::UpdateWatches() {
     SetWatch(&readWatch_, InputPeer(), (hasInput_ || earlierPeer_) && wantsInput_);
     SetWatch(&writeWatch_, peer_, !waiting_.empty());
-    SetWatch(&listenWatch_, arrivals_, arrivals_ && (!hasInput_ || isIgnored_));
+    SetWatch(&listenWatch_, arrivals_, arrivals_ && IsFree());
     SetWatch(&departureWatch_, departure_, bool{departure_});
     SetTimer((IsCongested() && !isPrinter_) || (hasLeft_ && !isIgnored_) ||
-             lineLock_ == LineLock::Awaited || !awaited_.hosts.empty());
+             lineLock_ == LineLock::Awaited || !awaited_.hosts.empty() ||
+             (server_.length != 0 && IsFree()));
 }
 
 void SerialBackend::OnReadable(void* backend) {
@@ -558,22 +565,52 @@ void SerialBackend::OnConnection(void* backend) {
     if (!peer) {
         return;
     }
-    if (self->isIgnored_ && !self->earlierPeer_ && !(self->isUntried_ && IsBrowser(self->peer_))) {
-        self->earlierPeer_ = std::move(self->peer_);
-    }
-    self->DropPeer();
-    if (self->listenerPath_.empty()) {
-        PrepareTCP(peer);
-        self->isUntried_ = true;
-    }
-    // The poll loop only tells of a peer's end where input is wanted. This always does.
-    self->departure_.Reset(epoll_create1(EPOLL_CLOEXEC));
-    epoll_event event = {.events = EPOLLRDHUP, .data = {}};
-    epoll_ctl(self->departure_.Get(), EPOLL_CTL_ADD, peer.Get(), &event);
-    self->peer_ = std::move(peer);
-    self->hasInput_ = true;
+    const bool isTCP = self->listenerPath_.empty();
+    self->TakePeer(std::move(peer));
+    self->isUntried_ = isTCP;
     self->UpdateWatches();
     self->notify_(self->data_);
+}
+
+// In the place of the one that there may be, whose input comes first.
+void SerialBackend::TakePeer(Descriptor peer) {
+    if (isIgnored_ && !earlierPeer_ && !(isUntried_ && IsBrowser(peer_))) {
+        earlierPeer_ = std::move(peer_);
+    }
+    DropPeer();
+    PrepareTCP(peer);  // which changes nothing for other sockets
+    // The poll loop only tells of a peer's end where input is wanted. This always does.
+    departure_.Reset(epoll_create1(EPOLL_CLOEXEC));
+    epoll_event event = {.events = EPOLLRDHUP, .data = {}};
+    epoll_ctl(departure_.Get(), EPOLL_CTL_ADD, peer.Get(), &event);
+    peer_ = std::move(peer);
+    hasInput_ = true;
+}
+
+// The other program may have ended and come back. Doesn't wait: a connection that takes its time is
+// there at a later call. Others can have the address by then, who mustn't get the guest's console.
+Descriptor SerialBackend::ConnectAnew() {
+    const auto& address = reinterpret_cast<const sockaddr&>(server_.address);
+    if (!attempt_) {
+        attempt_.Reset(socket(address.sa_family, SOCK_STREAM | kSocketFlags, 0));
+    }
+    if (connect(attempt_.Get(), &address, server_.length) != 0) {
+        if (errno != EINPROGRESS && errno != EALREADY) {
+            attempt_.Reset();
+        }
+        return {};
+    }
+    Descriptor peer = std::move(attempt_);
+    // The host chooses the socket's own port, which can be the one where nobody listens.
+    sockaddr_storage own = {};
+    socklen_t length = sizeof own;
+    getsockname(peer.Get(), reinterpret_cast<sockaddr*>(&own), &length);
+    const bool isItself =
+        address.sa_family != AF_UNIX && memcmp(&own, &server_.address, server_.length) == 0;
+    const bool isStranger = TcpPeer_IsLoopback(address)
+                                ? TcpPeer_Find(peer.Get()) != TcpPeer::Own
+                                : LocalSocket_GetPeer(peer.Get()).uid != server_.user;
+    return isItself || isStranger ? Descriptor() : std::move(peer);
 }
 
 // The peer sends no more. The next one waits until the guest has read everything, but not for a
@@ -604,6 +641,12 @@ void SerialBackend::OnTimer(void* backend) {
     }
     if (!self->awaited_.hosts.empty()) {
         (void)self->ListenOnNetwork();
+    }
+    // In a move, the program may have left for the process at the other end.
+    if (self->server_.length != 0 && self->IsFree() && !Migrate_InProgress()) {
+        if (Descriptor peer = self->ConnectAnew()) {
+            self->TakePeer(std::move(peer));
+        }
     }
     self->UpdateWatches();
     self->notify_(self->data_);

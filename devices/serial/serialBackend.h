@@ -14,6 +14,10 @@
 //               A serial line of the host is locked for other programs, and refused when one of
 //               them has locked it.
 //
+// A port that has connected to another program does so again when that has ended and come back. At
+// a loopback address the new one has to be the machine's own user's, or root's. Until then, output
+// still goes to the old connection.
+//
 // A peer that reads slowly holds the guest back. One that reads nothing at all for a second or two
 // doesn't, since a system that writes to its console waits with interrupts off: what the guest
 // sends is lost until the peer reads again.
@@ -122,7 +126,11 @@ class SerialBackend : public RestartKept {
     bool Listen(Descriptor socket, const sockaddr* address, socklen_t length);
     bool ListenOnNetwork();
     Descriptor Accept();
+    void TakeServer(Descriptor peer, const sockaddr* address, socklen_t length);
+    Descriptor ConnectAnew();  // empty while there is no connection
+    void TakePeer(Descriptor peer);
 
+    bool IsFree() const { return !hasInput_ || isIgnored_; }  // for the next peer
     bool IsFull() const;
     void Flush();
     const Descriptor& InputPeer() const { return earlierPeer_ ? earlierPeer_ : peer_; }
@@ -167,6 +175,12 @@ class SerialBackend : public RestartKept {
     std::string lineName_;
     LineLock lineLock_ = LineLock::None;
 
+    struct {
+        sockaddr_storage address;
+        socklen_t length = 0;  // none: the port doesn't connect to a program
+        uid_t user;            // of a Unix socket
+    } server_ = {};
+    Descriptor attempt_;  // to connect to it again
     struct {
         std::vector<std::string> hosts;  // none: it is a client, or listens
         std::string port;

@@ -351,6 +351,75 @@ TEST_F(Serial, MeetsPeersOnTheNetwork) {
     EXPECT_EQ(ReadFrom(client, 6), "answer");
 }
 
+// As a terminal program that is started again.
+TEST_F(Serial, ConnectsAgainWhenTheOtherProgramIsBack) {
+    const TestPort port;
+    const sockaddr_in network = {.sin_family = AF_INET,
+                                 .sin_port = htons(port.Number()),
+                                 .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    sockaddr_un local = {.sun_family = AF_UNIX};
+    path_.copy(local.sun_path, sizeof local.sun_path - 1);
+    const struct {
+        const char* type;
+        std::string name;
+        const sockaddr* address;
+        socklen_t length;
+    } cases[] = {
+        {"pipe", path_, reinterpret_cast<const sockaddr*>(&local), sizeof local},
+        {"network", "localhost:" + std::to_string(port.Number()),
+         reinterpret_cast<const sockaddr*>(&network), sizeof network},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.type);
+        const auto listenAgain = [&] {
+            std::filesystem::remove(path_);
+            Descriptor fd(socket(test.address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            const int on = 1;
+            setsockopt(fd.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+            EXPECT_EQ(bind(fd.Get(), test.address, test.length), 0);
+            EXPECT_EQ(listen(fd.Get(), 1), 0);
+            return fd;
+        };
+        const auto accept = [&](const Descriptor& listener) {
+            for (pollfd ready = {listener.Get(), POLLIN, 0}; poll(&ready, 1, 0) == 0;) {
+                RunPollLoop();
+            }
+            return Descriptor(::accept(listener.Get(), nullptr, nullptr));
+        };
+        Descriptor listener = listenAgain();
+        const std::string client = std::string("serial0.") + test.type + ".endPoint = client\n";
+        ASSERT_TRUE(Connect(test.type, test.name, client));
+        Descriptor peer = accept(listener);
+        WriteTo(peer, "last");
+        peer.Reset();
+        listener.Reset();
+        EXPECT_EQ(Receive(4), "last");
+        RunPollLoop();
+        Send("to nobody");
+
+        // Somebody else may have taken the port meanwhile.
+        peerOfPort = TcpPeer::Stranger;
+        if (test.address == cases[1].address) {
+            listener = listenAgain();
+            peer = accept(listener);
+            RunPollLoop();
+            Send("secret");
+            EXPECT_EQ(ReadFrom(peer, 6), "");
+            listener.Reset();
+        }
+        peerOfPort = TcpPeer::Own;
+
+        listener = listenAgain();
+        peer = accept(listener);
+        RunPollLoop();
+        Send("back");
+        EXPECT_EQ(ReadFrom(peer, 4), "back");
+        WriteTo(peer, "again");
+        EXPECT_EQ(Receive(5), "again");
+        Disconnect();
+    }
+}
+
 // Of IPv4 or IPv6, on the loopback interface. Empty when nobody listens there.
 Descriptor ConnectTo(const TestPort& port, int family = AF_INET) {
     const sockaddr_in v4 = {.sin_family = AF_INET,

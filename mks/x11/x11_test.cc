@@ -421,8 +421,8 @@ TEST_F(X11Test, AServerThatFreezesWhileADisplayIsOpenedIsGivenUp) {
     if (!MKSXlib_Init()) {
         GTEST_SKIP() << "there is no libX11";
     }
-    constexpr char kDisplay[] = ":4711";
-    const std::string path = "/tmp/.X11-unix/X4711";
+    const std::string number = std::to_string(getpid());  // another user may run this test
+    const std::string path = "/tmp/.X11-unix/X" + number;
     sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
     path.copy(&address.sun_path[1], path.size());  // a name without a file
     const socklen_t length =
@@ -436,7 +436,7 @@ TEST_F(X11Test, AServerThatFreezesWhileADisplayIsOpenedIsGivenUp) {
         EXPECT_EQ(recv(client.Get(), hello, sizeof hello, MSG_WAITALL), ssize_t{sizeof hello});
         EXPECT_EQ(send(client.Get(), "\0", 1, 0), 1);
     });
-    mks.config.xDisplayStringOverride = kDisplay;
+    mks.config.xDisplayStringOverride = ":" + number;
     {
         const MKSLockScope lock;
         EXPECT_FALSE(XConnection_ReferenceDisplay());  // returns

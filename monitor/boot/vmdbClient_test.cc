@@ -549,23 +549,89 @@ scsi0:0.startConnected = "FALSE"
     EXPECT_THAT(readFile(), HasSubstr("ethernet0.present = \"FALSE\""));
 }
 
-// Hot plug suspends the guest, which can't go on with another controller.
-TEST_F(VmdbClientTest, TheGuestOutlivesASettingThatDoesNotSuitIt) {
+// The guest goes on with what it has, through a hot plug and a suspend. The next
+// power-on has what the client wants.
+TEST_F(VmdbClientTest, ChangesTheHardwareThatTheGuestKnowsLater) {
     RealMachine machine(R"(memsize = "128"
 mem.hotadd = "TRUE"
 scsi0.present = "TRUE"
 scsi0.virtualDev = "lsilogic"
+scsi0:0.present = "TRUE"
+scsi0:0.fileName = "old.vuvu"
+ethernet0.present = "TRUE"
+ethernet0.virtualDev = "e1000"
+ethernet0.connectionType = "nat"
 )");
+    struct Change {
+        const char* node;
+        const char* key;
+        const char* before;
+        const char* after;
+    };
+    constexpr Change kChanges[] = {
+        {"dev/#_scsiCtlr0/class/scsiCtlr/virtualDev", "scsi0.virtualDev", "lsilogic", "pvscsi"},
+        {"dev/#_scsiDev0:0/class/scsiDev/subclass/disk/file", "scsi0:0.fileName", "old.vuvu",
+         "new.vuvu"},
+        {"dev/#_nic0/class/nic/emulation", "ethernet0.virtualDev", "e1000", "vlance"},
+    };
+    const auto expectFile = [&](const char* Change::*value) {
+        for (const auto& change : kChanges) {
+            EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
+                        HasSubstr("\n" + std::string(change.key) + " = \"" + change.*value + "\""));
+        }
+    };
+    ASSERT_TRUE(machine.MakeDisk("old.vuvu", 1) && machine.MakeDisk("new.vuvu", 1));
+    ASSERT_TRUE(machine.Start());
+    {
+        VmdbClient client;
+        ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+        ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+        const auto set = [&](const std::string& node, const std::string& value) {
+            EXPECT_TRUE(client.Await(Configure(client, "-1", node, value) + "status", "done"));
+            EXPECT_EQ(client.Get("qev/cfgState/val/" + node), value);
+        };
+        for (const auto& change : kChanges) {
+            set(change.node, change.after);
+            set(change.node, change.before);
+            EXPECT_THAT(ReadFile(machine.Path("vm.qev")), Not(HasSubstr(change.after)));
+            set(change.node, change.after);
+        }
+        expectFile(&Change::before);
+        Configure(client, "-1", "dev/#_memory/class/memory/sizeMb", "256");
+        EXPECT_TRUE(client.Await("qev/runtimeState/dev/#_memory/class/memory/sizeMb", "256"));
+        EXPECT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+        expectFile(&Change::before);
+        AskForState(client, "fastSuspended");
+    }
+    EXPECT_EQ(machine.Wait(), 0) << machine.Log();
+
+    ASSERT_TRUE(machine.Start());
+    {
+        VmdbClient client;
+        ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+        ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+        expectFile(&Change::before);
+        AskForState(client, "poweredOff");
+    }
+    EXPECT_EQ(machine.Wait(), 0);
+    ASSERT_TRUE(machine.Start());
+    EXPECT_TRUE(machine.Expect("No drive can boot."));
+    expectFile(&Change::after);
+}
+
+// Hot plug suspends the guest, which can't go on as another system.
+TEST_F(VmdbClientTest, TheGuestOutlivesASettingThatDoesNotSuitIt) {
+    RealMachine machine("memsize = \"128\"\nmem.hotadd = \"TRUE\"\n");
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
     ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
-    const std::string controller = "dev/#_scsiCtlr0/class/scsiCtlr/virtualDev";
-    EXPECT_TRUE(client.Await(Configure(client, "-1", controller, "pvscsi") + "status", "done"));
-    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("scsi0.virtualDev = \"pvscsi\""));
+    const std::string before = client.Get("qev/cfgState/val/guestOS");
+    EXPECT_TRUE(client.Await(Configure(client, "-1", "guestOS", "none") + "status", "done"));
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("guestOS = \"none\""));
     Configure(client, "-1", "dev/#_memory/class/memory/sizeMb", "256");
     EXPECT_TRUE(machine.AwaitLog("msg.config.takenBack"));
-    EXPECT_TRUE(client.Await("qev/cfgState/val/" + controller, "lsilogic"));
+    EXPECT_TRUE(client.Await("qev/cfgState/val/guestOS", before));
     EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}}), "done");
 }
 

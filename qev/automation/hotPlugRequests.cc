@@ -1,5 +1,7 @@
 // Clients change the hardware of the running machine. What devices they can add is in
 // hotPlugCommands.cc.
+#include <algorithm>
+
 #include "devices/chipset/memoryHotplug.h"
 #include "devices/hotplug/vcpuHotPlug.h"
 #include "lib/log/log.h"
@@ -18,14 +20,23 @@ constexpr size_t kNumberSize = 55;
 // Who has begun the batch that is open; null when nobody has.
 VMAutomationConnectionPtr batchOwner;
 
+// Clients get no text, and the status doesn't tell such a refusal from a failure.
+bool IsForLackOfDevice(const MsgList& messages) {
+    return std::ranges::any_of(messages.messages, [](const MsgList_Message& message) {
+        return message.id == "msg.devicePowerOn.hotAddAdapter.notBuilt";
+    });
+}
+
 void VMAutomationHotPlugCompletion(void* data, int status, const MsgList& messages) {
     const uint64_t id = VMAutomation_FromData(data);
-    const JolError error = status < 0 ? Jol_TranslateVmdbError(status) : JOL_OK;
     const VMAutomationCommand* command = VMAutomationFindCommand(id);
     if (command == nullptr) {
         Jol_Debug("VMAutomation: Ignoring hot plug callback.\n");
         return;
     }
+    const JolError error = status >= 0                   ? JOL_OK
+                           : IsForLackOfDevice(messages) ? JOL_E_NOT_SUPPORTED
+                                                         : Jol_TranslateVmdbError(status);
     Log("VMAutomation: Hot plug completed. err=%ld, vmdbErr=%d, OpCode=%d\n",
         static_cast<long>(error), status, command->request.command);
     if (error == JOL_OK && command->request.command == JOL_COMMAND_HOT_PLUG_COMMIT_BATCH &&

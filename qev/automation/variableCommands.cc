@@ -6,6 +6,8 @@
 #include "qev/calls/tools.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/config/configParams.h"
+#include "qev/main/config/hardwareSettings.h"
 
 namespace {
 
@@ -43,7 +45,8 @@ JolError VMAutomation_SetConfig(std::string name, const std::string& value) {
             name.c_str());
         return JOL_E_INVALID_ARG;
     }
-    if (!ConfigDB_SetAny(value, name)) {
+    if (!HardwareSettings_Postpone(name, value) &&
+        !ConfigParams_NoteChanges([&] { return ConfigDB_SetAny(value, name); })) {
         return JOL_E_INVALID_ARG;
     }
     ConfigDB_WriteConfig();

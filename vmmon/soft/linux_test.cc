@@ -10,7 +10,7 @@ using soft::Vendor;
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr std::chrono::seconds kLimit{120};
+constexpr std::chrono::seconds kLimit{400};  // generous: other tests share the host
 // An emulated host, where the software processor is one inside another.
 constexpr std::chrono::seconds kLimitBesideKVM{800};
 

@@ -175,8 +175,7 @@ std::optional<std::string> BareLinux_FetchFile(const std::string& package, const
 }
 
 std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::string* reason) {
-    const auto kernel =
-        BareLinux_FetchFile("--dependency " + package, "boot/vmlinuz-*", package, reason);
+    const auto kernel = BareLinux_FetchFile("--kernel " + package, "vmlinuz*", package, reason);
     const auto busybox = BareLinux_FetchFile("busybox-static", "bin/busybox", "busybox", reason);
     return kernel && busybox ? std::optional(BareLinuxFiles{*kernel, *busybox}) : std::nullopt;
 }

@@ -123,7 +123,7 @@ std::optional<SparseGeometry> GeometryOf(const SparseExtent& extent) {
         header.numRootEntries > SPARSE_MAX_GTS ||
         header.rootOffset < LEGACY_SPARSE_HEADER_SECTORS ||
         !RangeLiesWithin(header.rootOffset, gdSectors, extent.NextSector()) ||
-        extent.NextSector() > extent.endSector || extent.endSector > SPARSE_MAX_SECTORS) {
+        extent.endSector > SPARSE_MAX_SECTORS) {
         Log("DISKLIB-LEGCHK: Invalid number of root entries: %d\n", header.numRootEntries);
         return std::nullopt;
     }
@@ -382,13 +382,13 @@ DiskLibError LegacySparseChecker_Repair(SparseExtent* extent, const DiskCheckSum
         return error;
     }
     const uint64_t end = extent->NextSector() - findings.trailingSectors;
+    if (error = ExtentFile_Truncate(extent->object.Get(), SectorsToBytes(end));
+        DiskLib_Failed(error)) {
+        return error;
+    }
+    extent->endSector = end;
     if (extent->klfsSparse) {
         extent->legacy->freeSector = end;
-    } else if (error = ExtentFile_Truncate(extent->object.Get(), SectorsToBytes(end));
-               DiskLib_Failed(error)) {
-        return error;
-    } else {
-        extent->endSector = end;
     }
     error = SparseExtentWriteHeader(extent);
     return DiskLib_Failed(error) ? error : SparseExtentSyncFile(extent);

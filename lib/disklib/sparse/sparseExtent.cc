@@ -491,6 +491,11 @@ ExtentOpenResult SparseExtentLoad(FileExtent* base) {
     // A stream that wasn't closed may end in a record instead of its marker.
     const bool endsInMarker = extent->HasFlag(FLAG_MARKERS) && extent->header->uncleanShutdown == 0;
     extent->endSector = fileBytes / DISKLIB_SECTOR_SIZE - (endsInMarker ? 1 : 0);
+    if (extent->klfsSparse) {
+        // A power cut may have kept the header, but not the length.
+        extent->legacy->freeSector =
+            std::min<uint64_t>(extent->legacy->freeSector, extent->endSector);
+    }
     const ExtentOpenResult result = ExtentFile_TakeCapacity(extent, extent->Capacity());
     return result.Failed() || extent->IsForInfoOnly() ? result : PrepareForIO(extent, fileBytes);
 }

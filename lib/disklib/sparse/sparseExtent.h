@@ -16,6 +16,7 @@
 // - A grain that takes the place of data, its own surroundings or the parent's, is on stable
 //   storage before its entry. So is one that takes the place of zeros that hide the parent's data.
 // - After a sync that has failed, the tables that it was to save are written again.
+// - The file has nothing but zeros where the next grain or table goes.
 // Other grains are not synced before their entries. When the host loses power, the sectors of a
 // write that allocated them since the last sync may read as zeros, which they held before, too; or
 // on an encrypted disk as what zeros decrypt to.

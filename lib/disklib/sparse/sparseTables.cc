@@ -179,10 +179,32 @@ void Preallocate(SparseExtent* extent) {
     }
 }
 
+// What lay behind the new end must be gone for good before the space is used again, or a power cut
+// could show it in another grain, or in a table.
+DiskLibError CutFile(SparseExtent* extent, uint64_t end) {
+    DiskLibError error = ExtentFile_Truncate(extent->object.Get(), SectorsToBytes(end));
+    if (!DiskLib_Failed(error)) {
+        error = SparseExtentSyncFile(extent);
+    }
+    if (!DiskLib_Failed(error)) {
+        extent->endSector = end;
+        extent->preallocatedEnd = 0;
+    }
+    return error;
+}
+
 // Such a file grows in large steps, and its header tells how much of it is used. That must be in
 // the file before an entry names the new space, or the space would be handed out again after a
 // crash.
 DiskLibError GrowKlfsSparse(SparseExtent* extent, uint64_t end) {
+    if (!extent->appended) {
+        // A power cut may have kept what was written there, but not the header.
+        if (const DiskLibError error = CutFile(extent, extent->NextSector());
+            DiskLib_Failed(error)) {
+            return error;
+        }
+        extent->appended = true;
+    }
     if (end > extent->endSector) {
         const uint64_t length =
             extent->endSector +
@@ -349,6 +371,7 @@ DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent) {
     if (!DiskLib_Failed(error) && extent->syncs.IsInDoubt()) {
         // Where tables are added, so are their entries in the directory.
         md->directoryDirty |= extent->legacy || extent->HasFlag(FLAG_MARKERS);
+        extent->headerDirty |= extent->klfsSparse;
     }
     if (!DiskLib_Failed(error)) {
         error =
@@ -357,6 +380,9 @@ DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent) {
     }
     if (!DiskLib_Failed(error) && std::exchange(md->directoryDirty, false)) {
         error = WriteDirectorySectors(extent, 0, md->geometry.gdSectors);
+    }
+    if (!DiskLib_Failed(error) && extent->klfsSparse && extent->headerDirty) {
+        error = SparseExtentWriteHeader(extent);  // or the grains would count as lost
     }
     return error;
 }
@@ -501,19 +527,13 @@ void SparseExtentTrimHoles(SparseExtent* extent) {
     if (first == holes.end()) {
         return;
     }
+    if (DiskLib_Failed(CutFile(extent, end))) {  // a part of the write may have arrived
+        extent->needsCheck = true;
+        return;
+    }
     if (extent->klfsSparse) {
         extent->legacy->freeSector = end;
         extent->headerDirty = true;
-    } else {
-        // A part of the write may have arrived. It must be gone for good before the space is used
-        // again, or a power cut could show it in another grain.
-        if (DiskLib_Failed(ExtentFile_Truncate(extent->object.Get(), SectorsToBytes(end))) ||
-            DiskLib_Failed(SparseExtentSyncFile(extent))) {
-            extent->needsCheck = true;
-            return;
-        }
-        extent->endSector = end;
-        extent->preallocatedEnd = 0;
     }
     holes.erase(first, holes.end());
 }

@@ -239,6 +239,36 @@ TEST_F(ExtentTest, TheMarkEnclosesGrainThenRedundantTableThenTable) {
                 testing::ElementsAre("mark 1", "sync", "24", "4", "12", "sync", "mark 0", "sync"));
 }
 
+// The power cut has kept the header without the file's length, or data without the header.
+TEST_F(ExtentTest, AKlfsSparseFileGrowsOnAfterAPowerCut) {
+    constexpr size_t kFreeSector = 0x1C;
+    Create(Legacy(true));
+    disk.line += "klfsSparse";
+    const uint32_t end = File().size() / 512;
+    Poke(kFreeSector, end + 1000);
+    ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
+
+    // As a table, this would name the first grain behind it over and over.
+    const uint32_t grain = end + KLFS_SPARSE_GTES_PER_GT * sizeof(uint32_t) / DISKLIB_SECTOR_SIZE;
+    File().resize((end + 100) * 512);
+    for (size_t offset = end * 512; offset < File().size(); offset += sizeof end) {
+        Poke(offset, grain);
+    }
+    Poke(kFreeSector, end);
+    store->Forget();
+    ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Write(0, kGrain, 2), DISKLIB_SUCCESS);
+    disk.extent.reset();
+    const RecordingStore::History past = store->history;
+    for (size_t round = 0; round < 2 * past.events.size(); round++) {
+        store->Replay(past, round % past.events.size(), Crash::Power);
+        DiskCheckSummary summary;
+        ASSERT_EQ(disk.Repair(&summary), DISKLIB_SUCCESS) << round;
+        ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS) << round;
+    }
+}
+
 TEST_F(ExtentTest, APowerCutChangesNoSectorThatWasNotBeingWritten) {
     const ModelCase cases[] = {{"child", Plain(), true},
                                {"delayed", Plain(), true, false, DISKLIB_WRITE_DELAY_TO_FLUSH},

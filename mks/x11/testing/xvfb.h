@@ -86,7 +86,9 @@ class Xvfb {
     // which belong to the network. False without the rights for it.
     static bool HideOthers() {
         constexpr char kSockets[] = "/tmp/.X11-unix";
-        mkdir(kSockets, 01777);
+        if (mkdir(kSockets, 01777) == 0) {
+            chmod(kSockets, 01777);  // whatever the mask: it is for all users
+        }
         return unshare(CLONE_NEWNS | CLONE_NEWNET) == 0 && StartLoopback() &&
                mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                mount("tmpfs", kSockets, "tmpfs", 0, "mode=1777") == 0;

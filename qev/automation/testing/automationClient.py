@@ -380,6 +380,7 @@ def plugs_devices(machine):
     expect(add(50, properties((1006, 5))), 6)
     expect(add(50, b"", 103), 3)
     expect(add(99), 6)
+    expect(add(22), 6)  # its controllers are known, but there are none
     expect(add(50, b"\1\2\3\4" * 5), 6004)
     expect(remove(54, properties((1004, 10))), 3)
     expect(remove(22, properties((1401, True))), 12000)

@@ -1,6 +1,7 @@
 // The layered configuration on the files of a pretended host.
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/configParams.h"
+#include "qev/main/config/hardwareSettings.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -22,6 +23,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
+#include "qev/main/appState.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
@@ -455,6 +457,53 @@ TEST_F(ConfigDB, LeavesSettingsForThePowerOn) {
     EXPECT_EQ(Saved(), "#!/opt/qev\n.encoding = \"UTF-8\"\nconfig.version = 8\n");
 }
 
+// Of a suspended guest, which goes on with what it has.
+TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
+    ASSERT_TRUE(
+        Load("config.version = 8\nscsi0.present = TRUE\nscsi0.virtualDev = lsilogic\n"
+             "scsi0.pciSlotNumber = 16\nscsi0:0.present = TRUE\nscsi0:0.fileName = a\n"
+             "scsi0:1.present = TRUE\nscsi0:1.deviceType = cdrom-image\n"));
+    const struct {
+        const char* name;
+        const char* value;
+        bool waits;
+    } cases[] = {
+        {"scsi0.virtualDev", "pvscsi", true},
+        {"scsi1.virtualDev", "pvscsi", false},
+        {"scsi0.displayName", "x", false},
+        {"scsi0:0.FileName", "b", true},
+        {"scsi0:1.fileName", "b", false},
+        {"scsi0:1.deviceType", "atapi-cdrom", false},
+        {"scsi0:1.deviceType", "disk", true},
+        {"scsi0.pciSlotNumber", "-1", true},  // though there is nothing to change
+        {"fileName", "b", false},
+        {"", "b", false},
+    };
+    for (const auto& test : cases) {
+        EXPECT_FALSE(HardwareSettings_Postpone(test.name, test.value)) << test.name;
+        AppState_Set(AppStateVariable::Checkpoint, APPSTATE_SUSPENDED);
+        EXPECT_EQ(HardwareSettings_Postpone(test.name, test.value), test.waits) << test.name;
+        AppState_Set(AppStateVariable::Checkpoint, APPSTATE_NO_CHECKPOINT);
+    }
+    const auto waiting = [] {
+        std::string all;
+        Dictionary_Iterate(
+            HardwareSettings_CopyWaiting().get(),
+            [&all](const std::string& name, const std::string& value, int) {
+                all += name + "=" + value + " ";
+                return true;
+            },
+            false);
+        return all;
+    };
+    EXPECT_EQ(waiting(), "scsi0.virtualDev=pvscsi scsi0:0.FileName=b scsi0:1.deviceType=disk ");
+    EXPECT_EQ(HardwareSettings_NewView()->GetString("", "scsi0:0.fileName"), "b");
+    EXPECT_EQ(ConfigDB_GetString("", "scsi0:0.fileName"), "a");
+    HardwareSettings_Leave("scsi0:0.fileName", "a");
+    HardwareSettings_Remove("scsi0:1");
+    EXPECT_EQ(waiting(), "scsi0.virtualDev=pvscsi ");
+}
+
 TEST_F(ConfigDB, KnowsBuildTypes) {
     EXPECT_TRUE(PowerOnModule("BuildType"));
     ConfigDB_SetString("Debug", "qev.buildType");
@@ -495,6 +544,7 @@ TEST_F(ConfigDB, TakesBackWhatClientsHaveChanged) {
         EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, name, value));
     };
     set("kept", "1");
+    set("removed", "1");
     ConfigParams_KeepChanges();
     EXPECT_FALSE(ConfigParams_TakeBackChanges());
     set("guestOS", "b");
@@ -503,9 +553,15 @@ TEST_F(ConfigDB, TakesBackWhatClientsHaveChanged) {
     EXPECT_TRUE(_zoradvtable_ConfigParams.SetVolatileEntry.sync(nullptr, "kept", std::nullopt));
     set("disk", "2");
     ConfigDB_SetString("3", "disk");  // a snapshot's, say, without which the disk would be damaged
+    EXPECT_TRUE(ConfigParams_NoteChanges([] {
+        ConfigDB_SetString("1", "newer");
+        return ConfigDB_Unset("removed");
+    }));
     EXPECT_TRUE(ConfigParams_TakeBackChanges());
     EXPECT_EQ(ConfigDB_GetString(nullptr, "guestOS"), "a");
     EXPECT_EQ(ConfigDB_GetString(nullptr, "new"), std::nullopt);
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "newer"), std::nullopt);
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "removed"), "1");
     EXPECT_EQ(ConfigDB_GetString(nullptr, "kept"), "1");
     EXPECT_EQ(ConfigDB_GetString(nullptr, "disk"), "3");
     EXPECT_FALSE(ConfigParams_TakeBackChanges());

@@ -18,6 +18,7 @@
 #include "lib/panic/panicSupport.h"
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -378,7 +379,7 @@ bool ConfigDB_ForgetAtPowerOn(const std::string& key) {
     for (int32_t i = 0; i < count; ++i) {
         const std::string waiting = *ConfigDB_GetString("", "qev.onpoweron%d.key", i);
         const std::string value = *ConfigDB_GetString("", "qev.onpoweron%d.value", i);
-        if (waiting == key) {
+        if (StrUtil_EqualsNoCase(waiting, key)) {
             continue;
         }
         if (kept != i) {
@@ -397,6 +398,16 @@ bool ConfigDB_ForgetAtPowerOn(const std::string& key) {
         ConfigDB_SetInt32(kept, kPowerOnCount);
     }
     return kept != count;
+}
+
+DictionaryPtr ConfigDBCopyAtPowerOn() {
+    DictionaryPtr waiting = Dictionary_Create();
+    for (int32_t i = 0; i < CountPowerOnKeys(); ++i) {
+        const std::string key = *ConfigDB_GetString("", "qev.onpoweron%d.key", i);
+        const std::string value = *ConfigDB_GetString("", "qev.onpoweron%d.value", i);
+        Dictionary_SetText(waiting.get(), value.c_str(), "%s", key.c_str());
+    }
+    return waiting;
 }
 
 bool ConfigDB_ReplaceConfig(Dictionary* dict) {

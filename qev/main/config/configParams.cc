@@ -14,6 +14,7 @@
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zorad.h"
@@ -129,11 +130,13 @@ bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& value)
             Dictionary_IsSecretName(name) ? "<not printed>" : value->c_str());
         return false;
     }
-    const Text before = ReadFromFile(name);
-    if (!WriteToFile(name, value)) {
-        return false;
+    if (!value || !HardwareSettings_Postpone(name, *value)) {
+        const Text before = ReadFromFile(name);
+        if (!WriteToFile(name, value)) {
+            return false;
+        }
+        NoteChange(name, before);
     }
-    NoteChange(name, before);
     ConfigDB_WriteConfig();
     return true;
 }
@@ -146,7 +149,9 @@ bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text
     }
     const Text before = ReadFromFile(name);
     if (value) {
-        ConfigDB_SetAny(*value, name);
+        if (!HardwareSettings_Postpone(name, *value)) {
+            ConfigDB_SetAny(*value, name);
+        }
     } else {
         const bool removed = ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
         ConfigDB_UnsetInDictionary(ConfigLayer::NonPersistent, name);
@@ -191,14 +196,20 @@ void ConfigParams_Refresh() {
     }
 }
 
-bool ConfigParams_NoteChanges(const std::vector<std::string>& names,
-                              const std::function<bool()>& change) {
-    std::vector<Text> before;
-    std::ranges::transform(names, std::back_inserter(before), ReadFromFile);
+bool ConfigParams_NoteChanges(const std::function<bool()>& change) {
+    const DictionaryPtr before = ConfigDB_CopyConfig();
     const bool result = change();
-    for (size_t i = 0; i < names.size(); i++) {
-        NoteChange(names[i], before[i]);
-    }
+    const auto note = [&before](const std::string& name, const std::string&, int) {
+        NoteChange(name, Dictionary_GetAsString(before.get(), name));
+        return true;
+    };
+    Dictionary_Iterate(before.get(), note, false);
+    Dictionary_Iterate(
+        ConfigDB_CopyConfig().get(),
+        [&](const std::string& name, const std::string& text, int index) {
+            return !Dictionary_NotSet(before.get(), name) || note(name, text, index);
+        },
+        false);
     return result;
 }
 

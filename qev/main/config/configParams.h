@@ -5,8 +5,6 @@
 #pragma once
 
 #include <functional>
-#include <string>
-#include <vector>
 
 // Registers the module's device and publishes the fields once. Main thread, while powering on.
 void ConfigParams_Register();
@@ -20,8 +18,7 @@ void ConfigParams_Refresh();
 // old values, but for those that have been changed again by others, and tells the user. False when
 // there are none. Main thread, with the VM lock.
 bool ConfigParams_TakeBackChanges();
-// Notes for it what `change` makes of the entries with these names, for a client that doesn't use
-// the module. Returns its result. Main thread.
-bool ConfigParams_NoteChanges(const std::vector<std::string>& names,
-                              const std::function<bool()>& change);
+// Notes for it what `change` does to the file's entries, for a client that doesn't use the module.
+// Returns its result. Main thread.
+bool ConfigParams_NoteChanges(const std::function<bool()>& change);
 void ConfigParams_KeepChanges();  // the machine has powered on with them

@@ -25,6 +25,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/devicePowerOnInt.h"
 #include "qev/main/powerCycle.h"
@@ -480,8 +481,7 @@ int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgL
     }
     // Only now that the name is an adapter's: others are prefixes of the machine's own settings.
     if (clean && !ConfigDB_GetBool(false, "varuru.hotplug.preserve")) {
-        ConfigDB_UnsetByPrefix("sched.%s.", name);
-        ConfigDB_UnsetByPrefix("%s.", name);
+        HardwareSettings_Remove(adapterName);
         ConfigDB_WriteConfig();
     }
     return HotAddAdapter(*row, number, settings, messages) ? HOTPLUG_DONE : HOTPLUG_FAILED;

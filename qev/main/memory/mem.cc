@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <fstream>
 #include <list>
 #include <utility>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
+#include "lib/misc/host/hostMemory.h"
 #include "lib/misc/page.h"
 #include "lib/misc/pageIn.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -109,18 +109,9 @@ bool MapFile(MemRegion* region, int fd, int64_t offset) {
     return true;
 }
 
-// A host that promises no more memory than it has may refuse a page when it is first touched, which
-// ends the process.
-bool MayRefusePages() {
-    constexpr int kNever = 2;
-    int overcommit = 0;
-    std::ifstream("/proc/sys/vm/overcommit_memory") >> overcommit;
-    return overcommit == kNever;
-}
-
 bool SetBackingSize(int64_t size) {
     return ftruncate(backingFile.Get(), size) == 0 &&
-           (size <= backingSize || !MayRefusePages() ||
+           (size <= backingSize || !HostMemory_MayRefusePages() ||
             fallocate(backingFile.Get(), 0, backingSize, size - backingSize) == 0);
 }
 

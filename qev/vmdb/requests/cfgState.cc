@@ -5,6 +5,7 @@
 // it. A running machine makes a hot-plug action of it, which brings the settings up to date once it
 // has succeeded. The settings of one that is off change at once, unless it is suspended: its guest
 // goes on with the hardware that it knows, and the next power-on without a saved state changes it.
+// So it does for other settings of devices that a guest has: qev/main/config/hardwareSettings.h.
 #include <strings.h>
 
 #include <array>

@@ -16,6 +16,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/configParams.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/vmdb/busyOp.h"
@@ -40,7 +41,7 @@ VmdbError WriteConfig(VmdbCtx* context, Counts counts) {
     VMDB_TRY(Vmdb_SetIntIfModified(context, "qev/cfgVersion", configVersion, nullptr));
     VMDB_TRY(Vmdb_SetIntIfModified(context, "qev/hwVersion", hwVersion, nullptr));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kConfig));
-    VMDB_TRY(VmdbVmCfg_CfgRead(context, QEVVmdb_GetConfigPath(), ConfigDB_GetCfgView(),
+    VMDB_TRY(VmdbVmCfg_CfgRead(context, QEVVmdb_GetConfigPath(), HardwareSettings_NewView().get(),
                                configVersion, hwVersion, &devicesChanged));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kVmPath));
     // A client that has copied the tree before would bring the old devices back: the disks, say,
@@ -53,7 +54,7 @@ VmdbError WriteConfig(VmdbCtx* context, Counts counts) {
 
 VmdbError WriteRawConfig(VmdbCtx* context) {
     VMDB_TRY(Vmdb_SetCurrentPath(context, kRawConfig));
-    return VmdbVmCfg_CfgReadRaw(context, ConfigDB_GetCfgView());
+    return VmdbVmCfg_CfgReadRaw(context, HardwareSettings_NewView().get());
 }
 
 // What a write of the tree would set though no client has changed it. The tree is read for it into
@@ -76,6 +77,17 @@ VmdbError Rehearse(CfgView* view, int32_t configVersion, int32_t hwVersion,
     const VmdbError error = rehearse();
     (void)Vmdb_EndTransaction(context.get(), VmdbEnd::Abort);
     return error;
+}
+
+void ForEach(const DictionaryPtr& settings,
+             const std::function<void(const std::string& name, const std::string& value)>& use) {
+    Dictionary_Iterate(
+        settings.get(),
+        [&use](const std::string& name, const std::string& value, int) {
+            use(name, value);
+            return true;
+        },
+        false);
 }
 
 VmdbError TakeEdit(VmdbCtx* context, bool* changed) {
@@ -207,22 +219,33 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
         return VMDB_BAD_STATE;  // the process is about to end, or to go back to a snapshot
     }
     ConfigDB_BeginStaging();
+    ForEach(HardwareSettings_CopyWaiting(), [](const std::string& name, const std::string& value) {
+        ConfigDB_SetAny(value, name);  // so clients see it
+    });
     const VmdbError error = change(ConfigDB_GetCfgView());
     const bool allowed = error < 0 || ConfigCheck_PowerOnCheck();
     const DictionaryPtr staged = ConfigDB_EndStaging();
     if (error < 0 || !allowed) {
         return error < 0 ? error : VMDB_ERROR;
     }
-    std::vector<std::string> names;
-    Dictionary_Iterate(
-        staged.get(),
-        [&names](const std::string& name, const std::string&, int) {
-            names.push_back(name);
-            return true;
-        },
-        false);
-    const auto merge = [&] { return ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes); };
-    return ConfigParams_NoteChanges(names, merge) ? VMDB_SUCCESS : VMDB_ERROR;
+    const DictionaryPtr later = Dictionary_Create();
+    ForEach(staged, [&](const std::string& name, const std::string& value) {
+        if (HardwareSettings_MustWait(name, value)) {
+            Dictionary_SetText(later.get(), value.c_str(), "%s", name.c_str());
+        }
+    });
+    ForEach(later, [&](const std::string& name, const std::string&) {
+        Dictionary_Unset(staged.get(), name);
+    });
+    if (!ConfigParams_NoteChanges(
+            [&] { return ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes); })) {
+        return VMDB_ERROR;
+    }
+    ForEach(staged, [](const std::string& name, const std::string&) {
+        ConfigDB_ForgetAtPowerOn(name);  // it needn't wait any more
+    });
+    ForEach(later, HardwareSettings_Leave);
+    return VMDB_SUCCESS;
 }
 
 VmdbError QEVVmdb_WriteChanges(VmdbCtx* context, CfgView* view, bool* changed) {

@@ -1,0 +1,116 @@
+#include "qev/main/config/hardwareSettings.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "lib/ftConfig/ftConfig.h"
+#include "lib/string/strUtil.h"
+#include "qev/main/appState.h"
+#include "qev/main/config/configDBInt.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/device/devicePowerOn.h"
+#include "qev/main/powerCycle.h"
+
+namespace {
+
+constexpr std::string_view kPresent = ".present";
+constexpr std::string_view kSlot = ".pciSlotNumber";
+constexpr std::string_view kAnySlot = "-1";
+
+constexpr std::string_view kOfAdapters[] = {"virtualDev", "pciSlotNumber", "sharedBus",
+                                            "functions"};
+constexpr std::string_view kOfDisks[] = {"fileName", "deviceType", "mode", "writeThrough",
+                                         "digest"};
+
+bool HasGuest() {
+    return PowerCycle_GetState().phase != PowerPhase::Off ||
+           AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT;
+}
+
+bool IsHardDisk(const std::string& type) {
+    return (FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) != 0;
+}
+
+// A drive's medium may change at any time.
+bool IsOfDisk(const std::string& disk, std::string_view setting, const std::string& value) {
+    const std::string type =
+        ConfigDB_GetString("disk", "%s.deviceType", disk.c_str()).value_or("disk");
+    return ConfigDB_GetBool(false, "%s.present", disk.c_str()) &&
+           (IsHardDisk(type) || (setting == "deviceType" && IsHardDisk(value)));
+}
+
+bool IsOfHardware(const std::string& name, const std::string& value) {
+    const size_t dot = std::min(name.find('.'), name.size() - 1);
+    const std::string owner = name.substr(0, dot);
+    const std::string_view setting = std::string_view(name).substr(dot + 1);
+    const auto isSetting = [setting](std::string_view other) {
+        return StrUtil_EqualsNoCase(setting, other);
+    };
+    FTConfigDevice disk;
+    const AdapterClass* row;
+    int instance;
+    if (FTConfig_ParseDeviceName(owner, &disk)) {
+        const auto* const found = std::ranges::find_if(kOfDisks, isSetting);
+        return found != std::end(kOfDisks) && IsOfDisk(owner, *found, value);
+    }
+    return std::ranges::any_of(kOfAdapters, isSetting) &&
+           Devices_ParseAdapterName(owner, &row, &instance) &&
+           Devices_IsInstancePresent(row->name, instance);
+}
+
+}  // namespace
+
+bool HardwareSettings_MustWait(const std::string& name, const std::string& value) {
+    return HasGuest() && IsOfHardware(name, value);
+}
+
+void HardwareSettings_Leave(const std::string& name, const std::string& value) {
+    // Clients whose copy of the settings is older than the adapter's slot leave the choice open.
+    const bool isOpen = value == kAnySlot && StrUtil_EndsWith(name, kSlot);
+    if (isOpen || value == ConfigDB_GetAsString("%s", name.c_str()).value_or("")) {
+        ConfigDB_ForgetAtPowerOn(name);
+    } else if (Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value) {
+        ConfigDB_SetAtPowerOn(name, value);
+    }
+}
+
+bool HardwareSettings_Postpone(const std::string& name, const std::string& value) {
+    const bool mustWait = HardwareSettings_MustWait(name, value);
+    if (mustWait) {
+        HardwareSettings_Leave(name, value);
+    }
+    return mustWait;
+}
+
+void HardwareSettings_Remove(const std::string& device) {
+    ConfigDB_UnsetByPrefix("%s.", device.c_str());
+    ConfigDB_UnsetByPrefix("sched.%s.", device.c_str());
+    Dictionary_Iterate(
+        ConfigDBCopyAtPowerOn().get(),
+        [&device](const std::string& name, const std::string&, int) {
+            // A disk that is there for a while goes at the next power-on, whatever comes before.
+            if (StrUtil_StartsWithNoCase(name, device + ".") && !StrUtil_EndsWith(name, kPresent)) {
+                ConfigDB_ForgetAtPowerOn(name);
+            }
+            return true;
+        },
+        false);
+}
+
+DictionaryPtr HardwareSettings_CopyWaiting() {
+    DictionaryPtr waiting = Dictionary_Create();
+    Dictionary_Iterate(
+        ConfigDBCopyAtPowerOn().get(),
+        [&waiting](const std::string& name, const std::string& value, int) {
+            if (IsOfHardware(name, value)) {
+                Dictionary_SetText(waiting.get(), value.c_str(), "%s", name.c_str());
+            }
+            return true;
+        },
+        false);
+    return waiting;
+}
+
+std::unique_ptr<CfgView> HardwareSettings_NewView() {
+    return ConfigDBNewCfgView(HardwareSettings_CopyWaiting());
+}
