@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <span>
 #include <string_view>
 
 #include "devices/disk/disk.h"
@@ -24,6 +25,8 @@ namespace {
 
 constexpr const char* kSizes[] = {"memsize", "numvcpus"};
 constexpr std::string_view kPresent = ".present";
+constexpr char kSlot[] = ".pciSlotNumber";
+constexpr char kRedoLog[] = ".redo";
 
 std::string Setting(const MigrateSpec& spec, const std::string& name,
                     const std::string& defaultValue = "") {
@@ -34,9 +37,9 @@ std::string Setting(const MigrateSpec& spec, const std::string& name,
 }
 
 // Those that can be plugged into a running machine.
-std::vector<std::string> DevicesOf(const MigrateSpec& spec) {
+std::vector<std::string> DevicesOf(std::span<const MigrateSetting> settings) {
     std::vector<std::string> devices;
-    for (const MigrateSetting& setting : spec.machine) {
+    for (const MigrateSetting& setting : settings) {
         FTConfigDevice disk;
         const AdapterClass* row;
         int instance;
@@ -53,19 +56,63 @@ std::vector<std::string> DevicesOf(const MigrateSpec& spec) {
     return devices;
 }
 
-bool IsHere(const std::string& device) {
-    const AdapterClass* row;
-    int instance;
-    return Devices_ParseAdapterName(device, &row, &instance)
-               ? Devices_IsInstancePresent(row->name, instance)
-               : ConfigDB_GetBool(false, "%s.present", device.c_str());
+bool IsDiskType(const std::string& type) {
+    return (FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) != 0;
 }
 
 bool IsHardDisk(const MigrateSpec& spec, const std::string& device) {
     FTConfigDevice disk;
-    const std::string type = Setting(spec, device + ".deviceType", "disk");
     return FTConfig_ParseDeviceName(device, &disk) &&
-           (FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) != 0;
+           IsDiskType(Setting(spec, device + ".deviceType", "disk"));
+}
+
+// The machine may have lost a device, and got another one under its name.
+bool IsSameKind(const MigrateSpec& spec, const std::string& device) {
+    const auto ours = [&](const char* defaultValue, const char* key) {
+        return ConfigDB_GetString(defaultValue, "%s.%s", device.c_str(), key).value_or("");
+    };
+    const AdapterClass* row;
+    int instance;
+    if (!Devices_ParseAdapterName(device, &row, &instance)) {
+        return IsDiskType(ours("disk", "deviceType")) == IsHardDisk(spec, device);
+    }
+    if (row->virtualDevs.empty()) {
+        return true;
+    }
+    const char* const usual = row->virtualDevs.front().name;
+    return StrUtil_EqualsNoCase(ours(usual, "virtualDev"),
+                                Setting(spec, device + ".virtualDev", usual));
+}
+
+bool IsHere(const MigrateSpec& spec, const std::string& device) {
+    const AdapterClass* row;
+    int instance;
+    const bool isPresent = Devices_ParseAdapterName(device, &row, &instance)
+                               ? Devices_IsInstancePresent(row->name, instance)
+                               : ConfigDB_GetBool(false, "%s.present", device.c_str());
+    return isPresent && IsSameKind(spec, device);
+}
+
+// The devices of this file that the machine has lost: its guest would meet them again. Only such as
+// can go while it runs.
+std::vector<std::string> FindLost(std::span<const std::string> theirs) {
+    std::vector<MigrateSetting> settings;
+    ConfigDB_Iterate([&](const std::string& name, const std::string& value, int) {
+        settings.push_back({name, value});
+        return true;
+    });
+    std::vector<std::string> lost = DevicesOf(settings);
+    std::erase_if(lost, [&](const std::string& device) {
+        const AdapterClass* row;
+        int instance;
+        const bool isFixed =
+            Devices_ParseAdapterName(device, &row, &instance) &&
+            (instance < row->fixedCount || (row->slotFlags & ADAPTER_HOTPLUG) == 0);
+        return isFixed || std::ranges::any_of(theirs, [&](const std::string& other) {
+                   return StrUtil_EqualsNoCase(other, device);
+               });
+    });
+    return lost;
 }
 
 // The guest is stopped when its disks are opened here.
@@ -107,8 +154,8 @@ bool HasDisk(const MigrateSpec& spec, const std::string& device, MsgList* messag
     if (!IsHardDisk(spec, device)) {
         return true;
     }
-    return IsHere(device) ? HasSameFile(spec, device, messages)
-                          : CanReach(device, Setting(spec, device + ".fileName"), messages);
+    return IsHere(spec, device) ? HasSameFile(spec, device, messages)
+                                : CanReach(device, Setting(spec, device + ".fileName"), messages);
 }
 
 void Add(const MigrateSpec& spec, const std::string& device) {
@@ -121,16 +168,34 @@ void Add(const MigrateSpec& spec, const std::string& device) {
     }
 }
 
+// Of a device that both files have, what the guest's state goes with. A file that hasn't run the
+// machine, or not since its last start, would give adapters other slots, and disks new redo logs.
+void TakeWhatGuestKnows(const MigrateSpec& spec, const std::string& device) {
+    if (const std::string slot = Setting(spec, device + kSlot); !slot.empty()) {
+        ConfigDB_SetText(slot.c_str(), "%s%s", device.c_str(), kSlot);
+    }
+    if (const std::string redoLog = Setting(spec, device + kRedoLog); File_IsFile(redoLog)) {
+        ConfigDB_SetText(redoLog.c_str(), "%s%s", device.c_str(), kRedoLog);
+    }
+}
+
 }  // namespace
 
 bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
-    std::vector<std::string> devices = DevicesOf(spec);
+    std::vector<std::string> devices = DevicesOf(spec.machine);
     if (!std::ranges::all_of(
             devices, [&](const std::string& device) { return HasDisk(spec, device, messages); })) {
         return false;
     }
-    for (const std::string& device : std::ranges::stable_partition(devices, IsHere)) {
-        Add(spec, device);
+    // A client may tell nothing of the devices.
+    const std::vector<std::string> lost =
+        devices.empty() ? std::vector<std::string>() : FindLost(devices);
+    for (const std::string& device : lost) {
+        Log("Migrate: The machine has lost %s since it was here.\n", device.c_str());
+        ConfigDB_SetBool(false, "%s.present", device.c_str());
+    }
+    for (const std::string& device : devices) {
+        IsHere(spec, device) ? TakeWhatGuestKnows(spec, device) : Add(spec, device);
     }
     for (const char* const size : kSizes) {
         if (const std::string value = Setting(spec, size); !value.empty()) {

@@ -20,6 +20,9 @@ class MigrateDevices : public testing::Test {
         std::ofstream(directory_.Path("vm.qev"))
             << "config.version = 8\nmemsize = 256\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
                "sata0:0.fileName = old.vuvu\nsata0:1.fileName = left\nsata0:1.mode = left\n"
+               "sata0:3.present = TRUE\nethernet3.present = TRUE\nethernet4.present = TRUE\n"
+               "ethernet4.virtualDev = e1000\nethernet4.vnet = ours\nethernet5.present = TRUE\n"
+               "ethernet5.vnet = ours\nvmci0.present = TRUE\nserial0.present = TRUE\n"
                "annotation = ours\n";
         std::ofstream(directory_.Path("old.vuvu")) << "disk";
         std::ofstream(directory_.Path("new.vuvu")) << "disk";
@@ -32,13 +35,14 @@ class MigrateDevices : public testing::Test {
 
 std::string Get(const char* name) { return ConfigDB_GetString("unset", "%s", name).value(); }
 
-TEST_F(MigrateDevices, AddsWhatTheFileLacks) {
+TEST_F(MigrateDevices, HasTheDevicesThatTheGuestKnows) {
     const MigrateSpec spec = {.machine = {{"memsize", "512"},
                                           {"annotation", "theirs"},
                                           {"sata0.present", "TRUE"},
                                           {"sata0.pciSlotNumber", "35"},
                                           {"sata0:0.present", "TRUE"},
                                           {"sata0:0.fileName", directory_.Path("old.vuvu")},
+                                          {"sata0:0.redo", directory_.Path("new.vuvu")},
                                           {"sata0:1.present", "yes"},
                                           {"sata0:1.fileName", directory_.Path("new.vuvu")},
                                           {"sata0:2.present", "TRUE"},
@@ -47,6 +51,11 @@ TEST_F(MigrateDevices, AddsWhatTheFileLacks) {
                                           {"ethernet1.present", "TRUE"},
                                           {"ethernet1.virtualDev", "e1000"},
                                           {"ethernet2.present", "FALSE"},
+                                          {"Ethernet4.present", "TRUE"},
+                                          {"ethernet4.virtualDev", "vlance"},
+                                          {"ethernet5.present", "TRUE"},
+                                          {"ethernet5.pciSlotNumber", "37"},
+                                          {"ethernet5.vnet", "theirs"},
                                           {"serial1.present", "TRUE"}}};
     ASSERT_TRUE(MigrateDevices_TakeOver(spec, nullptr));
     const struct {
@@ -54,14 +63,24 @@ TEST_F(MigrateDevices, AddsWhatTheFileLacks) {
         std::string value;
     } kRows[] = {{"memsize", "512"},
                  {"annotation", "ours"},
-                 {"sata0.pciSlotNumber", "unset"},
+                 {"sata0.pciSlotNumber", "35"},
                  {"sata0:0.fileName", "old.vuvu"},
+                 {"sata0:0.redo", directory_.Path("new.vuvu")},
                  {"sata0:1.present", "yes"},
                  {"sata0:1.fileName", directory_.Path("new.vuvu")},
                  {"sata0:2.fileName", "/there/a.iso"},
                  {"sata0:1.mode", "unset"},
                  {"ethernet1.virtualDev", "e1000"},
                  {"ethernet2.present", "unset"},
+                 {"sata0:3.present", "FALSE"},
+                 {"ethernet3.present", "FALSE"},
+                 {"ethernet4.virtualDev", "vlance"},
+                 {"ethernet4.vnet", "unset"},
+                 {"ethernet5.present", "TRUE"},
+                 {"ethernet5.pciSlotNumber", "37"},
+                 {"ethernet5.vnet", "ours"},
+                 {"vmci0.present", "TRUE"},
+                 {"serial0.present", "TRUE"},
                  {"serial1.present", "unset"}};
     for (const auto& row : kRows) {
         EXPECT_EQ(row.value, Get(row.name)) << row.name;

@@ -11,7 +11,8 @@
 //     destinationName = "b.example:/vm/b.qev"  where its user is then told to look for the machine;
 //                                              the destination's address by default
 //     machine.memsize = "2048"                 the settings of the source's file, with full paths:
-//                                              what the destination's lacks is added to it
+//                                              the destination's gets what it lacks, and loses the
+//                                              devices that aren't among them, unless none is
 //
 // It is written like a machine's file. Kinds of migration that this host has no means for are known
 // by their keys, and refused.
