@@ -23,7 +23,6 @@
 #include "lib/misc/page.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
-#include "qev/main/qev.h"
 #include "qev/migrate/migrateWire.h"
 
 namespace {
@@ -218,12 +217,7 @@ bool Introduce() {
 void OnConnected(AsyncSocket* asock, void*) {
     AsyncSocket_UseNodelay(asock, true);
     source.deadlineUs = NowUs() + kIntroductionTimeUs;
-    // A guest that ran on while this thread waits for the destination would itself wait for the
-    // thread, in the middle of an access to a disk, say, and its watchdog would notice.
-    QEV_StopVCPUs(true, "MigrateIntroduce");
-    const bool isKnown = Introduce();
-    QEV_StopVCPUs(false, "MigrateIntroduce");
-    if (isKnown) {
+    if (Introduce()) {
         EndConnecting(nullptr);
     } else if (source.connected != nullptr) {
         CloseConnection();
