@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/epoll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -587,6 +588,14 @@ void SerialBackend::TakePeer(Descriptor peer) {
     hasInput_ = true;
 }
 
+// A program that only listens may say so by ending its side of the connection, and still takes
+// output. A TCP connection that was closed looks the same until something has been sent.
+bool SerialBackend::MayServerHaveLeft() const {
+    pollfd peer = {peer_.Get(), 0, 0};
+    return server_.length != 0 && IsFree() &&
+           (server_.address.ss_family != AF_UNIX || !peer_ || poll(&peer, 1, 0) != 0);
+}
+
 // The other program may have ended and come back. Doesn't wait: a connection that takes its time is
 // there at a later call. Others can have the address by then, who mustn't get the guest's console.
 Descriptor SerialBackend::ConnectAnew() {
@@ -643,7 +652,7 @@ void SerialBackend::OnTimer(void* backend) {
         (void)self->ListenOnNetwork();
     }
     // In a move, the program may have left for the process at the other end.
-    if (self->server_.length != 0 && self->IsFree() && !Migrate_InProgress()) {
+    if (self->MayServerHaveLeft() && !Migrate_InProgress()) {
         if (Descriptor peer = self->ConnectAnew()) {
             self->TakePeer(std::move(peer));
         }

@@ -127,6 +127,7 @@ class SerialBackend : public RestartKept {
     bool ListenOnNetwork();
     Descriptor Accept();
     void TakeServer(Descriptor peer, const sockaddr* address, socklen_t length);
+    bool MayServerHaveLeft() const;
     Descriptor ConnectAnew();  // empty while there is no connection
     void TakePeer(Descriptor peer);
 

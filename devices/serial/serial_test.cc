@@ -420,6 +420,21 @@ TEST_F(Serial, ConnectsAgainWhenTheOtherProgramIsBack) {
     }
 }
 
+// As one that writes a log and never has anything to say.
+TEST_F(Serial, StaysWithAProgramThatOnlyListens) {
+    Descriptor listener = OpenSocket(bind);
+    ASSERT_EQ(listen(listener.Get(), 5), 0);
+    ASSERT_TRUE(Connect("pipe", path_, "serial0.pipe.endPoint = client\n"));
+    const Descriptor peer(accept(listener.Get(), nullptr, nullptr));
+    ASSERT_EQ(shutdown(peer.Get(), SHUT_WR), 0);
+    for (const char* const line : {"one", "two"}) {
+        RunPollLoop();
+        RunPollLoop();
+        Send(line);
+        EXPECT_EQ(ReadFrom(peer, 3), line);
+    }
+}
+
 // Of IPv4 or IPv6, on the loopback interface. Empty when nobody listens there.
 Descriptor ConnectTo(const TestPort& port, int family = AF_INET) {
     const sockaddr_in v4 = {.sin_family = AF_INET,
