@@ -157,6 +157,18 @@ RemoteDisplay.vnc.password = "secret"
     EXPECT_THAT(all, HasSubstr("annotation=Mine\n"));
     EXPECT_THAT(all, Not(HasSubstr("secret")));
 
+    // Whoever writes the whole list back doesn't change what waits for the next power-on.
+    EXPECT_EQ(client.Request("qev/rawCfgState", {{"val/all/#0/key", "qev.onpoweronkeys"},
+                                                 {"val/all/#0/value", "1"},
+                                                 {"val/all/#1/key", "qev.onpoweron0.key"},
+                                                 {"val/all/#1/value", "memsize"},
+                                                 {"val/all/#2/key", "qev.onpoweron0.value"},
+                                                 {"val/all/#2/value", "96"},
+                                                 {"val/all/#3/key", "memsize"},
+                                                 {"val/all/#3/value", "64"}}),
+              "done");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("qev.onpoweron0.value = \"96\""));
+
     // A client may write these in place. A value that no setting can have doesn't stop the others.
     const std::string config = "qev/cfgState/val/";
     const auto edit = [&](const std::string& node, const std::string& value) {

@@ -19,6 +19,7 @@
 #include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/main/device/devicePowerOn.h"
 
 namespace {
@@ -160,7 +161,7 @@ bool HasDisk(const MigrateSpec& spec, const std::string& device, MsgList* messag
 
 void Add(const MigrateSpec& spec, const std::string& device) {
     Log("Migrate: The machine has got %s since it was here.\n", device.c_str());
-    ConfigDB_UnsetByPrefix("%s.", device.c_str());
+    HardwareSettings_Remove(device);
     for (const MigrateSetting& setting : spec.machine) {
         if (strncasecmp(setting.name.c_str(), (device + ".").c_str(), device.size() + 1) == 0) {
             ConfigDB_SetText(setting.value.c_str(), "%s", setting.name.c_str());

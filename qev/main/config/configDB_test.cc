@@ -502,6 +502,9 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
     HardwareSettings_Leave("scsi0:0.fileName", "a");
     HardwareSettings_Remove("scsi0:1");
     EXPECT_EQ(waiting(), "scsi0.virtualDev=pvscsi ");
+    // The newest value counts, also when it needn't wait: the machine is off here.
+    EXPECT_FALSE(HardwareSettings_Postpone("scsi0.virtualDev", "lsilogic"));
+    EXPECT_EQ(waiting(), "");
 }
 
 TEST_F(ConfigDB, KnowsBuildTypes) {

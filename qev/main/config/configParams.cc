@@ -130,7 +130,7 @@ bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& value)
             Dictionary_IsSecretName(name) ? "<not printed>" : value->c_str());
         return false;
     }
-    if (!value || !HardwareSettings_Postpone(name, *value)) {
+    if (!HardwareSettings_Postpone(name, value)) {
         const Text before = ReadFromFile(name);
         if (!WriteToFile(name, value)) {
             return false;
@@ -147,12 +147,11 @@ bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text
     if (!CheckName(name)) {
         return false;
     }
+    const bool waits = HardwareSettings_Postpone(name, value);
     const Text before = ReadFromFile(name);
-    if (value) {
-        if (!HardwareSettings_Postpone(name, *value)) {
-            ConfigDB_SetAny(*value, name);
-        }
-    } else {
+    if (value && !waits) {
+        ConfigDB_SetAny(*value, name);
+    } else if (!value) {
         const bool removed = ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
         ConfigDB_UnsetInDictionary(ConfigLayer::NonPersistent, name);
         if (!removed) {
@@ -199,13 +198,17 @@ void ConfigParams_Refresh() {
 bool ConfigParams_NoteChanges(const std::function<bool()>& change) {
     const DictionaryPtr before = ConfigDB_CopyConfig();
     const bool result = change();
-    const auto note = [&before](const std::string& name, const std::string&, int) {
-        NoteChange(name, Dictionary_GetAsString(before.get(), name));
+    const DictionaryPtr after = ConfigDB_CopyConfig();
+    const auto note = [&](const std::string& name, const std::string&, int) {
+        const Text old = Dictionary_GetAsString(before.get(), name);
+        if (old != Dictionary_GetAsString(after.get(), name)) {
+            NoteChange(name, old);
+        }
         return true;
     };
     Dictionary_Iterate(before.get(), note, false);
     Dictionary_Iterate(
-        ConfigDB_CopyConfig().get(),
+        after.get(),
         [&](const std::string& name, const std::string& text, int index) {
             return !Dictionary_NotSet(before.get(), name) || note(name, text, index);
         },

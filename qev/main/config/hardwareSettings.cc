@@ -1,6 +1,7 @@
 #include "qev/main/config/hardwareSettings.h"
 
 #include <algorithm>
+#include <span>
 #include <string_view>
 
 #include "lib/ftConfig/ftConfig.h"
@@ -31,37 +32,52 @@ bool IsHardDisk(const std::string& type) {
     return (FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) != 0;
 }
 
-// A drive's medium may change at any time.
-bool IsOfDisk(const std::string& disk, std::string_view setting, const std::string& value) {
-    const std::string type =
-        ConfigDB_GetString("disk", "%s.deviceType", disk.c_str()).value_or("disk");
-    return ConfigDB_GetBool(false, "%s.present", disk.c_str()) &&
-           (IsHardDisk(type) || (setting == "deviceType" && IsHardDisk(value)));
-}
+// "scsi0:0" and "fileName", say.
+struct Setting {
+    std::string device;
+    std::string_view key;
+    bool isDisks;
+};
 
-bool IsOfHardware(const std::string& name, const std::string& value) {
+// Empty for all that tells nothing of hardware. The machine may lack the device.
+std::optional<Setting> Parse(const std::string& name) {
     const size_t dot = std::min(name.find('.'), name.size() - 1);
-    const std::string owner = name.substr(0, dot);
-    const std::string_view setting = std::string_view(name).substr(dot + 1);
-    const auto isSetting = [setting](std::string_view other) {
-        return StrUtil_EqualsNoCase(setting, other);
-    };
+    const std::string device = name.substr(0, dot);
     FTConfigDevice disk;
     const AdapterClass* row;
     int instance;
-    if (FTConfig_ParseDeviceName(owner, &disk)) {
-        const auto* const found = std::ranges::find_if(kOfDisks, isSetting);
-        return found != std::end(kOfDisks) && IsOfDisk(owner, *found, value);
+    const bool isDisks = FTConfig_ParseDeviceName(device, &disk);
+    if (!isDisks && !Devices_ParseAdapterName(device, &row, &instance)) {
+        return std::nullopt;
     }
-    return std::ranges::any_of(kOfAdapters, isSetting) &&
-           Devices_ParseAdapterName(owner, &row, &instance) &&
+    const std::span<const std::string_view> keys =
+        isDisks ? std::span<const std::string_view>(kOfDisks) : kOfAdapters;
+    const auto key = std::ranges::find_if(keys, [&](std::string_view other) {
+        return StrUtil_EqualsNoCase(std::string_view(name).substr(dot + 1), other);
+    });
+    return key == keys.end() ? std::nullopt : std::optional(Setting{device, *key, isDisks});
+}
+
+// A drive's medium may change at any time.
+bool HasDisk(const Setting& setting, const std::string& value) {
+    const char* const disk = setting.device.c_str();
+    const std::string type = ConfigDB_GetString("disk", "%s.deviceType", disk).value_or("disk");
+    return ConfigDB_GetBool(false, "%s.present", disk) &&
+           (IsHardDisk(type) || (setting.key == "deviceType" && IsHardDisk(value)));
+}
+
+bool HasAdapter(const Setting& setting) {
+    const AdapterClass* row;
+    int instance;
+    return Devices_ParseAdapterName(setting.device, &row, &instance) &&
            Devices_IsInstancePresent(row->name, instance);
 }
 
 }  // namespace
 
 bool HardwareSettings_MustWait(const std::string& name, const std::string& value) {
-    return HasGuest() && IsOfHardware(name, value);
+    const std::optional<Setting> setting = HasGuest() ? Parse(name) : std::nullopt;
+    return setting && (setting->isDisks ? HasDisk(*setting, value) : HasAdapter(*setting));
 }
 
 void HardwareSettings_Leave(const std::string& name, const std::string& value) {
@@ -74,10 +90,12 @@ void HardwareSettings_Leave(const std::string& name, const std::string& value) {
     }
 }
 
-bool HardwareSettings_Postpone(const std::string& name, const std::string& value) {
-    const bool mustWait = HardwareSettings_MustWait(name, value);
+bool HardwareSettings_Postpone(const std::string& name, const std::optional<std::string>& value) {
+    const bool mustWait = value && HardwareSettings_MustWait(name, *value);
     if (mustWait) {
-        HardwareSettings_Leave(name, value);
+        HardwareSettings_Leave(name, *value);
+    } else if (Parse(name)) {
+        ConfigDB_ForgetAtPowerOn(name);  // or the older value would come back
     }
     return mustWait;
 }
@@ -102,7 +120,7 @@ DictionaryPtr HardwareSettings_CopyWaiting() {
     Dictionary_Iterate(
         ConfigDBCopyAtPowerOn().get(),
         [&waiting](const std::string& name, const std::string& value, int) {
-            if (IsOfHardware(name, value)) {
+            if (Parse(name)) {
                 Dictionary_SetText(waiting.get(), value.c_str(), "%s", name.c_str());
             }
             return true;

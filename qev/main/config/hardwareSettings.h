@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "lib/config/cfgView.h"
@@ -17,8 +18,9 @@
 bool HardwareSettings_MustWait(const std::string& name, const std::string& value);
 // Leaves the value for that power-on. The one that the guest has takes back what waits.
 void HardwareSettings_Leave(const std::string& name, const std::string& value);
-// Both: false when the setting may change at once.
-bool HardwareSettings_Postpone(const std::string& name, const std::string& value);
+// Both: false when the setting may change at once, or go, for which there is no value. What has
+// waited for it doesn't any more.
+bool HardwareSettings_Postpone(const std::string& name, const std::optional<std::string>& value);
 
 // Removes all that the file says of a device, and what waits.
 void HardwareSettings_Remove(const std::string& device);

@@ -241,8 +241,10 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
             [&] { return ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes); })) {
         return VMDB_ERROR;
     }
-    ForEach(staged, [](const std::string& name, const std::string&) {
-        ConfigDB_ForgetAtPowerOn(name);  // it needn't wait any more
+    ForEach(HardwareSettings_CopyWaiting(), [&](const std::string& name, const std::string&) {
+        if (Dictionary_NotSet(later.get(), name)) {
+            ConfigDB_ForgetAtPowerOn(name);  // it needn't wait any more
+        }
     });
     ForEach(later, HardwareSettings_Leave);
     return VMDB_SUCCESS;
