@@ -92,6 +92,10 @@ POWERON_ROW(42, "MACFilter", nullptr, OnlyPowerOff);
 POWERON_ROW(164, "ZoradSample", LatePowerOn, nullptr);
 POWERON_ROW(166, "DnD", LastPowerOn, LastPowerOff);
 
+// An ordinary user can't have the one of the host.
+static std::string socketRoot;
+std::string CnxRootDir() { return socketRoot; }
+
 // Whoever waits for seconds here watches a process that hangs.
 unsigned sleep(unsigned seconds) { return static_cast<unsigned>(usleep(seconds * 20'000)); }
 
@@ -158,6 +162,7 @@ class RunLoopTest : public LogTest {
                                    "guestOS = \"other\"\n"
                                    "qev.allowNested = \"TRUE\"\n"
                                 << settings;
+        socketRoot = directory_.Path("sockets");
         return TestProcess_Run(directory_.Path("stderr"), [&] {
             StartFile();
             script = newScript;

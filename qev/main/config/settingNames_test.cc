@@ -8,6 +8,7 @@
 #include <regex>
 
 #include "lib/misc/testing/testDirectory.h"
+#include "monitor/boot/testing/realMachine.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 
@@ -105,9 +106,11 @@ TEST(SettingNames, AreCheckedAtPowerOn) {
     std::ofstream(directory.Path("vm.qev"))
         << text << "sata0.present = \"TRUE\"\nethernet0.present = \"TRUE\"\n"
         << "ethernet0.connectionType = \"nat\"\npciBridge0.present = \"TRUE\"\n";
-    const std::string command = "cd " + directory.Path() +
-                                " && " QEV_BINARY
-                                " -s gui.shellMsg=TRUE -x vm.qev </dev/null >out 2>&1";
+    std::string command = "cd " + directory.Path() + " && ";
+    for (const std::string& word : RealMachine::GetLauncher(directory.Path("sockets"))) {
+        command += word + " ";
+    }
+    command += QEV_BINARY " -s gui.shellMsg=TRUE -x vm.qev </dev/null >out 2>&1";
     ASSERT_EQ(system(command.c_str()), 0) << ReadFile(directory.Path("out"));
 
     constexpr char kWarning[] =
