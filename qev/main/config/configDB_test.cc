@@ -463,6 +463,7 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
         Load("config.version = 8\nscsi0.present = TRUE\nscsi0.virtualDev = lsilogic\n"
              "scsi0.pciSlotNumber = 16\nscsi0:0.present = TRUE\nscsi0:0.fileName = a\n"
              "scsi0:1.present = TRUE\nscsi0:1.deviceType = cdrom-image\n"));
+    Put(directory_.Path("a"), "");
     const struct {
         const char* name;
         const char* value;
@@ -499,6 +500,12 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
     EXPECT_EQ(waiting(), "scsi0.virtualDev=pvscsi scsi0:0.FileName=b scsi0:1.deviceType=disk ");
     EXPECT_EQ(HardwareSettings_NewView()->GetString("", "scsi0:0.fileName"), "b");
     EXPECT_EQ(ConfigDB_GetString("", "scsi0:0.fileName"), "a");
+    // The disk has moved. What waits is another one.
+    AppState_Set(AppStateVariable::Checkpoint, APPSTATE_SUSPENDED);
+    std::filesystem::remove(directory_.Path("a"));
+    EXPECT_TRUE(HardwareSettings_Postpone("scsi0:0.fileName", "b"));
+    EXPECT_FALSE(HardwareSettings_MustWait("scsi0:0.fileName", "moved"));
+    AppState_Set(AppStateVariable::Checkpoint, APPSTATE_NO_CHECKPOINT);
     HardwareSettings_Leave("scsi0:0.fileName", "a");
     HardwareSettings_Remove("scsi0:1");
     EXPECT_EQ(waiting(), "scsi0.virtualDev=pvscsi ");

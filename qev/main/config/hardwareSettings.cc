@@ -4,7 +4,9 @@
 #include <span>
 #include <string_view>
 
+#include "lib/file/file.h"
 #include "lib/ftConfig/ftConfig.h"
+#include "lib/snapshot/snapshotPaths.h"
 #include "lib/string/strUtil.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configDBInt.h"
@@ -58,6 +60,19 @@ std::optional<Setting> Parse(const std::string& name) {
     return key == keys.end() ? std::nullopt : std::optional(Setting{device, *key, isDisks});
 }
 
+// The disk of a suspended guest may have moved, and the guest can't go on before a client has told
+// where to. What waits already is meant for another guest.
+bool IsNewPlace(const Setting& setting, const std::string& name, const std::string& value) {
+    if (setting.key != "fileName" || PowerCycle_GetState().phase != PowerPhase::Off) {
+        return false;
+    }
+    const std::optional<std::string> path =
+        Snapshot_MakeFullPath(*ConfigDB_GetString("", "%s.fileName", setting.device.c_str()), "",
+                              ConfigDB_GetConfigDir().value_or("."));
+    return path && !File_Exists(*path) &&
+           Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value;
+}
+
 // A drive's medium may change at any time.
 bool HasDisk(const Setting& setting, const std::string& value) {
     const char* const disk = setting.device.c_str();
@@ -77,7 +92,9 @@ bool HasAdapter(const Setting& setting) {
 
 bool HardwareSettings_MustWait(const std::string& name, const std::string& value) {
     const std::optional<Setting> setting = HasGuest() ? Parse(name) : std::nullopt;
-    return setting && (setting->isDisks ? HasDisk(*setting, value) : HasAdapter(*setting));
+    return setting &&
+           (setting->isDisks ? HasDisk(*setting, value) && !IsNewPlace(*setting, name, value)
+                             : HasAdapter(*setting));
 }
 
 void HardwareSettings_Leave(const std::string& name, const std::string& value) {
