@@ -11,6 +11,7 @@
 
 #include "lib/log/testing/logTest.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "monitor/boot/testing/realMachine.h"
 
 using testing::Contains;
 using testing::HasSubstr;
@@ -36,10 +37,15 @@ class Process {
             "virtualHW.version = \"16\"\nguestOS = \"other\"\nqev.allowNested = \"TRUE\"\n");
         WriteMachine("newer.qev", "virtualHW.version = \"99\"\n");
         std::filesystem::create_directory(directory_.Path("tmp"));
-        const std::string command = "cd " + directory_.Path() + " && export TMPDIR=$PWD/tmp; " +
-                                    setup + " exec setpriv --pdeathsig KILL " + launcher +
-                                    " " QEV_BINARY " -s gui.shellMsg=TRUE " + arguments +
-                                    " < /dev/null > out 2> err";
+        std::string command =
+            "cd " + directory_.Path() + " && export TMPDIR=$PWD/tmp; " + setup + " exec ";
+        static const TestDirectory home;  // where all processes of a user have their sockets
+        for (const std::string& word : RealMachine::GetLauncher(home.Path("sockets"))) {
+            command += word + " ";
+        }
+        command += "setpriv --pdeathsig KILL " + launcher +
+                   " " QEV_BINARY " -s gui.shellMsg=TRUE " + arguments +
+                   " < /dev/null > out 2> err";
         const char* argv[] = {"sh", "-c", command.c_str(), nullptr};
         EXPECT_EQ(
             posix_spawn(&pid_, "/bin/sh", nullptr, nullptr, const_cast<char**>(argv), environ), 0);
