@@ -186,6 +186,7 @@ class Linux3D : public testing::Test {
     // The machine has 512 MB, of which its kernel uses the first ones.
     static constexpr char kKernelArguments[] = "mem=320M";
     static inline const std::string kDriversMemory = "0x16000000";
+    static constexpr int kTapeMegabytes = 16;
     static constexpr char kInstallTools[] =
         "mkdir -p /tmp/tools && mount -r -t iso9660 /dev/sr0 /tmp/tools && "
         "cp /tmp/tools/guestTools /bin";
@@ -200,14 +201,17 @@ mks.enable3d = TRUE
 mks.gl.allowBlacklistedDrivers = TRUE
 )" + screen_.Settings();
     }
-    static void Insert(const LinuxGuest& guest, const std::string& name,
-                       const std::vector<uint8_t>& tape) {
-        const std::string raw = guest.Path(name + ".raw");
+    // The disk "tape0.vuvu" and so on. Returns the guest's command that plays it.
+    static std::string Insert(LinuxGuest* guest, int number, const std::vector<uint8_t>& tape) {
+        const int megabytes = kTapeMegabytes + number;
+        const std::string name = "tape" + std::to_string(number);
+        const std::string raw = guest->Path(name + ".raw");
         std::ofstream(raw, std::ios::binary)
             .write(reinterpret_cast<const char*>(tape.data()),
                    static_cast<std::streamsize>(tape.size()));
-        ASSERT_TRUE(const_cast<LinuxGuest&>(guest).MakeDisk(
-            name + ".vuvu", static_cast<int>(tape.size() >> 20) + 1, raw));
+        EXPECT_LE(tape.size(), size_t{kTapeMegabytes} << 20);
+        EXPECT_TRUE(guest->MakeDisk(name + ".vuvu", megabytes, raw));
+        return "guestTools svga " + LinuxGuest::DiskOf(megabytes) + " " + kDriversMemory;
     }
     void ExpectSeen(std::vector<uint32_t> picture) const {
         for (uint32_t& pixel : picture) {
@@ -247,20 +251,19 @@ TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
                          "sata0:3.present = TRUE\n"
                          "sata0:3.fileName = tape1.vuvu\n",
                      kKernelArguments);
-    Insert(guest, "tape0", recordings[0].tape);
-    Insert(guest, "tape1", recordings[1].tape);
+    const std::string plays[] = {Insert(&guest, 0, recordings[0].tape),
+                                 Insert(&guest, 1, recordings[1].tape)};
     ASSERT_TRUE(guest.Boot());
     guest.Run(kInstallTools);
-    for (const int i : {0, 1}) {
+    for (size_t i = 0; i < recordings.size(); i++) {
         SCOPED_TRACE(i);
-        const std::string play =
-            "guestTools svga /dev/sd" + std::string(1, "bc"[i]) + " " + kDriversMemory;
+        const std::string& play = plays[i];
         guest.Run(play + " 0");
         kill(guest.Pid(), SIGHUP);
         ASSERT_EQ(0, guest.Wait());
         ASSERT_TRUE(guest.Start());
         guest.Run(play + " 1");
-        ExpectSeen(recordings.at(static_cast<size_t>(i)).picture);
+        ExpectSeen(recordings.at(i).picture);
         guest.Run("guestTools svgaOff " + kDriversMemory);
     }
     guest.ExpectCleanLog();
@@ -280,10 +283,9 @@ TEST_F(Linux3D, IsSavedWhileShadersCompile) {
     setenv("EGL_PLATFORM", "surfaceless", 1);
     setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
     LinuxGuest guest(Settings() + "mks.enableEGL = TRUE\n", kKernelArguments);
-    Insert(guest, "tape0", recording.tape);
+    const std::string play = Insert(&guest, 0, recording.tape);
     ASSERT_TRUE(guest.Boot());
     guest.Run(kInstallTools);
-    const std::string play = "guestTools svga /dev/sdb " + kDriversMemory;
     const auto beginToPlay = [&] {
         guest.Run("(" + play + " 0; touch /tmp/played) >/dev/null 2>&1 &");
         sleep(1);
@@ -320,13 +322,12 @@ TEST_F(Linux3D, GuestsOutliveTheServerThatDraws) {
     }
     setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
     LinuxGuest guest(Settings(), kKernelArguments);
-    Insert(guest, "tape0", recording.tape);
+    const std::string play = Insert(&guest, 0, recording.tape);
     const std::string library = guest.Path("libEGL.so");
     const std::vector<std::string> options = {"-s", "vmgl.libEGL=" + library};
     ASSERT_TRUE(guest.Start(options));
     ASSERT_TRUE(guest.AwaitShell());
     guest.Run(kInstallTools);
-    const std::string play = "guestTools svga /dev/sdb " + kDriversMemory;
     const std::string stop = "guestTools svgaOff " + kDriversMemory;
     const auto drawWithoutServer = [&](Xvfb* lost) {
         guest.Run(play + " 0");

@@ -33,7 +33,7 @@ TEST_F(LinuxChildDisk, KeepsWhatTheGuestHasSyncedAndSparesItsParent) {
     LinuxGuest guest(LinuxGuest::kOnAHCI + "numvcpus = 2\nsata0:1.present = TRUE\n" +
                      "sata0:1.fileName = " + Path("child.vuvu") + "\n");
     ASSERT_TRUE(guest.Boot());
-    guest.Run("ln -s /dev/$(grep -lx 8192 /sys/block/*/size | cut -d/ -f4) /tmp/d");
+    guest.Run("ln -s " + LinuxGuest::DiskOf(4) + " /tmp/d");
     EXPECT_EQ(baseSum, guest.Run("tee /tmp/copy </tmp/d | md5sum"));
     // Data and zeros side by side, in pieces that share grains and fill none.
     guest.Run(

@@ -12,7 +12,7 @@ TEST(LinuxCrash, WhatTheGuestHadFlushedOutlivesTheProcess) {
     LinuxGuest guest(LinuxGuest::kOnAHCI +
                      "sata0:1.present = TRUE\nsata0:1.fileName = data.vuvu\nnumvcpus = 2\n");
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 4096));
-    const std::string findDisk = "d=/dev/$(grep -lx 8388608 /sys/block/*/size | cut -d/ -f4); ";
+    const std::string findDisk = "d=" + LinuxGuest::DiskOf(4096) + "; ";
     ASSERT_TRUE(guest.Boot());
     const std::string sum = guest.Run("head -c 2097152 /dev/urandom | tee /kept | md5sum; sync");
 

@@ -149,9 +149,8 @@ TEST(LinuxReset, LosesNothingThatIsInFlight) {
                      Attach("nvme0:0", "nvme.vuvu") + "numvcpus = 2\n");
     ASSERT_TRUE(guest.MakeDisk("sata.vuvu", 8) && guest.MakeDisk("nvme.vuvu", 9));
     ASSERT_TRUE(guest.Boot());
-    guest.Run(
-        "ln -s /dev/$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4) /tmp/sata; "
-        "ln -s /dev/$(grep -lx 18432 /sys/block/*/size | cut -d/ -f4) /tmp/nvme");
+    guest.Run("ln -s " + LinuxGuest::DiskOf(8) + " /tmp/sata; ln -s " + LinuxGuest::DiskOf(9) +
+              " /tmp/nvme");
     const std::string sum = guest.Run("head -c 8388608 /dev/urandom | tee /tmp/new | md5sum");
     guest.Run(
         "for disk in sata nvme; do for i in $(seq 0 16 112); do { while dd if=/tmp/new "
@@ -224,9 +223,7 @@ TEST_P(LinuxDisc, IsEjectedAndChanged) {
                           " drive.c -o drive && truncate -s 2M drive"));
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 2, guest.Path("drive")));
     ASSERT_TRUE(guest.Boot());
-    guest.Run(
-        "cat /dev/$(grep -lx 4096 /sys/block/*/size | cut -d/ -f4) >/tmp/drive; "
-        "chmod +x /tmp/drive");
+    guest.Run("cat " + LinuxGuest::DiskOf(2) + " >/tmp/drive; chmod +x /tmp/drive");
     EXPECT_EQ(firstSum, guest.Run("md5sum </dev/sr0"));
 
     // While a guest has the disc open, it can't be taken away.
@@ -325,7 +322,9 @@ TEST(LinuxHostDrives, ServeTheLibrariesOfOurDrives) {
     ASSERT_TRUE(guest.Boot());
     const std::string output = guest.Run(
         "modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done; "
-        "mkdir /tmp/root; mount /dev/$(grep -lx 163840 /sys/block/*/size | cut -d/ -f4) /tmp/root; "
+        "mkdir /tmp/root; mount " +
+        LinuxGuest::DiskOf(80) +
+        " /tmp/root; "
         "cd /tmp/root; QEV_TEST_DRIVES=1 ./ld-linux-x86-64.so.2 --library-path . ./test 2>&1");
     EXPECT_THAT(output, HasSubstr("[  PASSED  ] 2 tests"));
 }
@@ -506,8 +505,7 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
     for (const auto& disk : disks) {
         SCOPED_TRACE(disk.file);
         const auto fileBytes = [&] { return std::filesystem::file_size(guest.Path(disk.file)); };
-        guest.Run("ln -sf /dev/$(grep -lx " + std::to_string(disk.megabytes * 2048) +
-                  " /sys/block/*/size | cut -d/ -f4) /tmp/disk");
+        guest.Run("ln -sf " + LinuxGuest::DiskOf(disk.megabytes) + " /tmp/disk");
         guest.Run("dd if=/dev/zero of=/tmp/disk bs=1M count=" +
                   std::to_string(disk.megabytes * 3 / 4) + " conv=fsync");
         const std::string rest = "tail -c +1048577 /tmp/disk | md5sum";

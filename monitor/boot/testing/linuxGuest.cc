@@ -110,6 +110,11 @@ std::string LinuxGuest::Run(const std::string& command) {
     return output.value_or("");
 }
 
+std::string LinuxGuest::DiskOf(int megabytes) {
+    return "/dev/$(grep -lx " + std::to_string(megabytes * 2048) +
+           " /sys/block/*/size | cut -d/ -f4)";
+}
+
 void LinuxGuest::ExpectCleanLog() {
     const std::regex expected(kExpectedWarnings);
     std::istringstream lines(Run("dmesg -r | grep -E '^<[0-4]>|ACPI (Error|Warning|BIOS)'; true"));

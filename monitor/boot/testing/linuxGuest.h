@@ -41,6 +41,9 @@ class LinuxGuest : public RealMachine {
     [[nodiscard]] bool AwaitShell();  // after a reboot
     // What a command line prints. A status other than 0 fails the test.
     std::string Run(const std::string& command);
+    // A disk of this size, for command lines. The kernel names disks in the order in which they
+    // answer, which differs from boot to boot.
+    static std::string DiskOf(int megabytes);
     // Has the program play the tools: the service and the process of the user at the screen. The
     // machine has kWithTools. `manners`: see guestTools.cc. Returns when the machine knows of them.
     void StartTools(const std::string& manners = "");
