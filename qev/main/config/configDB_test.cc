@@ -481,6 +481,10 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
         {"scsi0.virtualDev", nullptr, true},
         {"scsi0:0.mode", nullptr, true},  // the same
         {"scsi0.displayName", nullptr, false},
+        {"scsi0:1.present", "FALSE", true},
+        {"scsi1.Present", "TRUE", true},
+        {"scsi0.present", "TRUE", true},  // the same
+        {"serial0.present", "TRUE", false},
         {"fileName", "b", false},
         {"", "b", false},
     };
@@ -515,6 +519,9 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
     AppState_Set(AppStateVariable::Checkpoint, APPSTATE_NO_CHECKPOINT);
     HardwareSettings_Remove("scsi0:1");
     EXPECT_EQ(waiting(), "scsi0.virtualDev=buslogic ");
+    EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("scsi0:1.present"));
+    EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("scsi0.present"));
+    EXPECT_TRUE(ConfigDB_ForgetAtPowerOn("scsi1.present"));
     // The newest value counts, also when it needn't wait: the machine is off here.
     EXPECT_FALSE(HardwareSettings_Postpone("scsi0.virtualDev", "lsilogic"));
     EXPECT_EQ(waiting(), "");

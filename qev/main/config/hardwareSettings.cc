@@ -105,6 +105,18 @@ bool HasAdapter(const Setting& setting) {
            Devices_IsInstancePresent(row->name, instance);
 }
 
+// Whether the machine has a device. Clients of the tree change that by hot plug
+// (qev/vmdb/requests/cfgState.cc), all others with effect from the next power-on.
+bool TellsPresence(const std::string& name) {
+    const std::string device = name.substr(0, name.find('.'));
+    FTConfigDevice disk;
+    const AdapterClass* row;
+    int instance;
+    return StrUtil_EqualsNoCase(name, device + std::string(kPresent)) &&
+           (FTConfig_ParseDeviceName(device, &disk) ||
+            (Devices_ParseAdapterName(device, &row, &instance) && instance >= row->fixedCount));
+}
+
 }  // namespace
 
 bool HardwareSettings_MustWait(const std::string& name, const std::string& value,
@@ -129,6 +141,14 @@ void HardwareSettings_Leave(const std::string& name, const std::string& value) {
 }
 
 bool HardwareSettings_Postpone(const std::string& name, const std::optional<std::string>& value) {
+    if (TellsPresence(name)) {
+        const bool isWanted = Dictionary_StringToBool(value.value_or("FALSE")).value_or(false);
+        ConfigDB_ForgetAtPowerOn(name);
+        if (HasGuest() && isWanted != ConfigDB_GetBool(false, "%s", name.c_str())) {
+            ConfigDB_SetAtPowerOn(name, isWanted ? "TRUE" : "FALSE");
+        }
+        return HasGuest();
+    }
     const std::optional<Setting> setting = Parse(name);
     if (!setting) {
         return false;
@@ -146,13 +166,15 @@ bool HardwareSettings_Postpone(const std::string& name, const std::optional<std:
 }
 
 void HardwareSettings_Remove(const std::string& device) {
+    const bool hasGone = ConfigDB_GetBool(false, "%s.present", device.c_str());
     ConfigDB_UnsetByPrefix("%s.", device.c_str());
     ConfigDB_UnsetByPrefix("sched.%s.", device.c_str());
     Dictionary_Iterate(
         ConfigDBCopyAtPowerOn().get(),
-        [&device](const std::string& name, const std::string&, int) {
-            // A disk that is there for a while goes at the next power-on, whatever comes before.
-            if (StrUtil_StartsWithNoCase(name, device + ".") && !StrUtil_EndsWith(name, kPresent)) {
+        [&](const std::string& name, const std::string&, int) {
+            // A disk that is about to come for a while goes at the next power-on.
+            if (StrUtil_StartsWithNoCase(name, device + ".") &&
+                (hasGone || !StrUtil_EndsWith(name, kPresent))) {
                 ConfigDB_ForgetAtPowerOn(name);
             }
             return true;
