@@ -90,8 +90,8 @@ bool HasDisk(const Setting& setting, Dictionary* changes) {
     const char* const disk = setting.device.c_str();
     const std::string type = ConfigDB_GetString("disk", "%s.deviceType", disk).value_or("disk");
     return ConfigDB_GetBool(false, "%s.present", disk) &&
-           (FTConfig_IsDiskType(type) ||
-            FTConfig_IsDiskType(*Dictionary_GetString(changes, type.c_str(), "%s.deviceType", disk)));
+           (FTConfig_IsDiskType(type) || FTConfig_IsDiskType(*Dictionary_GetString(
+                                             changes, type.c_str(), "%s.deviceType", disk)));
 }
 
 bool HasAdapter(const Setting& setting) {
