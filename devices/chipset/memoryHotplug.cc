@@ -174,6 +174,7 @@ int Request(int32_t wantedMB, MsgList* messages) {
         }
         hotplug->modified = true;
     }
+    ConfigDB_ForgetAtPowerOn("memsize");  // or an older size would come back
     Configure(sizeMB);
     Devices_QueueHotPlugAction(kHotPlugName, true, HotAddDone,
                                reinterpret_cast<void*>(uintptr_t{currentMB}));

@@ -130,6 +130,7 @@ void Configure(uint32_t count) {
 
 void VCPUHotPlugSetCount(uint32_t count) {
     const uint32_t old = CurrentCount();
+    ConfigDB_ForgetAtPowerOn("numvcpus");  // or an older number would come back
     Configure(count);
     Devices_QueueHotPlugAction(
         "cpu", count > old,

@@ -34,8 +34,9 @@ TEST(Client, ControlsAMachine) {
     EXPECT_EQ(log.find("my.own is unknown", told + 1), std::string::npos) << "told again";
 
     // A paused machine doesn't keep clients waiting until it goes on.
-    for (const char* request : {"VMAutomation.PauseVM", "PowerState.Reset",
-                                "Snapshot.Take displayName=a", "PowerState.Suspend"}) {
+    for (const char* request :
+         {"ConfigParams.SetEntry name=memsize value=1024", "VMAutomation.PauseVM",
+          "PowerState.Reset", "Snapshot.Take displayName=a", "PowerState.Suspend"}) {
         EXPECT_TRUE(run(request)) << request;
     }
     EXPECT_EQ(machine.Wait(), 0);

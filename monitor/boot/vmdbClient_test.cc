@@ -106,6 +106,7 @@ TEST_F(VmdbClientTest, TheGuestGoesOnWithoutAClientThatStoppedIt) {
 TEST_F(VmdbClientTest, ChangesTheConfiguration) {
     RealMachine machine(R"(memsize = "64"
 displayName = "Old"
+sata0.present = "TRUE"
 RemoteDisplay.vnc.password = "secret"
 )");
     ASSERT_TRUE(machine.Start());
@@ -168,6 +169,18 @@ RemoteDisplay.vnc.password = "secret"
                                                  {"val/all/#3/value", "64"}}),
               "done");
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("qev.onpoweron0.value = \"96\""));
+
+    // A guest that runs keeps its hardware until its next start.
+    element = "qev/rawCfgState/val/all/#";
+    while (Vmdb_GetNextSibling(client.Ctx(), element, &element) == 0 &&
+           client.Get(element + "key") != "sata0.present") {
+    }
+    EXPECT_EQ(client.Request("qev/rawCfgState",
+                             {{element.substr(sizeof "qev/rawCfgState") + "value", "FALSE"}}),
+              "done");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
+                AllOf(HasSubstr("sata0.present = \"TRUE\""),
+                      HasSubstr("qev.onpoweron1.key = \"sata0.present\"")));
 
     // A client may write these in place. A value that no setting can have doesn't stop the others.
     const std::string config = "qev/cfgState/val/";

@@ -483,7 +483,10 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
         {"scsi0.displayName", nullptr, false},
         {"scsi0:1.present", "FALSE", true},
         {"scsi1.Present", "TRUE", true},
-        {"scsi0.present", "TRUE", true},  // the same
+        {"scsi0.present", "yes", false},  // the same
+        {"scsi0:1.present", nullptr, true},
+        {"memsize", "64", true},
+        {"numVCPUs", "1", false},
         {"serial0.present", "TRUE", false},
         {"fileName", "b", false},
         {"", "b", false},
@@ -522,6 +525,7 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
     EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("scsi0:1.present"));
     EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("scsi0.present"));
     EXPECT_TRUE(ConfigDB_ForgetAtPowerOn("scsi1.present"));
+    EXPECT_TRUE(ConfigDB_ForgetAtPowerOn("memsize"));
     // The newest value counts, also when it needn't wait: the machine is off here.
     EXPECT_FALSE(HardwareSettings_Postpone("scsi0.virtualDev", "lsilogic"));
     EXPECT_EQ(waiting(), "");

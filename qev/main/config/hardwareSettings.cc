@@ -34,6 +34,7 @@ constexpr Key kOfDisks[] = {
     {"fileName", ""},          {"deviceType", "disk"}, {"mode", "persistent"},
     {"writeThrough", "FALSE"}, {"digest", "FALSE"},
 };
+constexpr Key kSizes[] = {{"memsize", "32"}, {"numvcpus", "1"}};
 
 bool HasGuest() {
     return PowerCycle_GetState().phase != PowerPhase::Off ||
@@ -101,22 +102,40 @@ bool HasAdapter(const Setting& setting) {
            Devices_IsInstancePresent(row->name, instance);
 }
 
-// Whether the machine has a device. Clients of the tree change that by hot plug
-// (qev/vmdb/requests/cfgState.cc), all others with effect from the next power-on.
-bool TellsPresence(const std::string& name) {
+// Whether the machine has a device, and how much memory and how many processors. The tree shows
+// what the guest has of these, since its clients change them by hot plug
+// (qev/vmdb/requests/cfgState.cc). What all others change waits. Returns what holds without an
+// entry; nothing for other settings.
+std::optional<std::string> FindDefaultOfPluggable(const std::string& name) {
+    for (const Key& size : kSizes) {
+        if (StrUtil_EqualsNoCase(name, size.name)) {
+            return std::string(size.byDefault);
+        }
+    }
     const std::string device = name.substr(0, name.find('.'));
     FTConfigDevice disk;
     const AdapterClass* row;
     int instance;
-    return StrUtil_EqualsNoCase(name, device + std::string(kPresent)) &&
-           (FTConfig_ParseDeviceName(device, &disk) ||
-            (Devices_ParseAdapterName(device, &row, &instance) && instance >= row->fixedCount));
+    const bool tellsPresence =
+        StrUtil_EqualsNoCase(name, device + std::string(kPresent)) &&
+        (FTConfig_ParseDeviceName(device, &disk) ||
+         (Devices_ParseAdapterName(device, &row, &instance) && instance >= row->fixedCount));
+    return tellsPresence ? std::optional<std::string>("FALSE") : std::nullopt;
+}
+
+bool MeansTheSame(const std::string& value, const std::string& other) {
+    const std::optional<bool> flag = Dictionary_StringToBool(value);
+    return value == other || (flag && flag == Dictionary_StringToBool(other));
 }
 
 }  // namespace
 
 bool HardwareSettings_MustWait(const std::string& name, const std::string& value,
                                Dictionary* changes) {
+    if (const std::optional<std::string> byDefault = FindDefaultOfPluggable(name)) {
+        return HasGuest() &&
+               !MeansTheSame(value, ConfigDB_GetAsString("%s", name.c_str()).value_or(*byDefault));
+    }
     const std::optional<Setting> setting = HasGuest() ? Parse(name) : std::nullopt;
     return setting &&
            (setting->isDisks ? HasDisk(*setting, changes) && !IsNewPlace(*setting, name, value)
@@ -137,19 +156,14 @@ void HardwareSettings_Leave(const std::string& name, const std::string& value) {
 }
 
 bool HardwareSettings_Postpone(const std::string& name, const std::optional<std::string>& value) {
-    if (TellsPresence(name)) {
-        const bool isWanted = Dictionary_StringToBool(value.value_or("FALSE")).value_or(false);
-        ConfigDB_ForgetAtPowerOn(name);
-        if (HasGuest() && isWanted != ConfigDB_GetBool(false, "%s", name.c_str())) {
-            ConfigDB_SetAtPowerOn(name, isWanted ? "TRUE" : "FALSE");
-        }
-        return HasGuest();
+    std::optional<std::string> byDefault = FindDefaultOfPluggable(name);
+    if (const std::optional<Setting> setting = Parse(name)) {
+        byDefault = setting->byDefault;
     }
-    const std::optional<Setting> setting = Parse(name);
-    if (!setting) {
+    if (!byDefault) {
         return false;
     }
-    const std::string wanted = value.value_or(setting->byDefault);
+    const std::string wanted = value.value_or(*byDefault);
     const DictionaryPtr changes = HardwareSettings_CopyWaiting();
     Dictionary_SetText(changes.get(), wanted.c_str(), "%s", name.c_str());
     const bool mustWait = HardwareSettings_MustWait(name, wanted, changes.get());

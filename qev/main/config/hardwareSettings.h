@@ -1,4 +1,4 @@
-// Settings that tell which adapters and disks a guest has.
+// Settings that tell which adapters, disks, memory and processors a guest has.
 //
 // A guest that runs or is suspended knows its hardware, and can't go on with another one. Suspends,
 // snapshots, moves and hot plug go by the machine's file, so that always describes what the guest
