@@ -323,17 +323,24 @@ def quote(text):
 
 
 def describe_devices(machine):
-    """The machine's devices, which the file that it moves to may lack. Their files have full paths."""
+    """The machine's devices, which the file that it moves to may lack, and what waits for its next start.
+
+    Their files have full paths.
+    """
     client = Client(connect(machine))
     fields = next(read_fields(client, load_messages("ConfigParams"), "ConfigParams", client.finish))
     settings = {entry.name.lower(): entry.value for entry in fields.values}  # case has no meaning
     present = {name.rpartition(".")[0] for name, value in settings.items()
                if name.endswith(".present") and value.lower() in TRUE}
+    waiting = "qev.onpoweron"  # the names of these settings are values, too
+    names = {name.removesuffix(".key") + ".value": value.lower() for name, value in settings.items()
+             if name.startswith(waiting) and name.endswith(".key")}
     home = os.path.dirname(os.path.realpath(machine))
     for name, value in settings.items():
-        if name.partition(".")[0] in present or name in ("memsize", "numvcpus"):
+        if (name.partition(".")[0] in present or name in ("memsize", "numvcpus")
+                or name.startswith(waiting)):
             file = os.path.join(home, value)
-            is_file = name.endswith(".filename") and os.path.isfile(file)
+            is_file = names.get(name, name).endswith(".filename") and os.path.isfile(file)
             yield f'machine.{name} = "{quote(file if is_file else value)}"\n'
 
 

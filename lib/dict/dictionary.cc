@@ -646,7 +646,9 @@ bool Dictionary_IsHiddenName(std::string_view name) {
             return true;
         }
     }
-    return endsWith("password") || (name.size() >= 5 && endsWith(".key"));
+    // These keys are names of settings.
+    const bool namesSetting = StrUtil_StartsWithNoCase(name, "qev.onpoweron");
+    return endsWith("password") || (name.size() >= 5 && endsWith(".key") && !namesSetting);
 }
 
 bool Dictionary_IsSecretName(std::string_view name) {

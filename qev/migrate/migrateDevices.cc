@@ -29,6 +29,7 @@ constexpr std::string_view kPresent = ".present";
 constexpr char kSlot[] = ".pciSlotNumber";
 constexpr char kRedoLog[] = ".redo";
 constexpr char kMode[] = ".mode";
+constexpr char kWaiting[] = "qev.onpoweron";
 
 std::string Setting(const MigrateSpec& spec, const std::string& name,
                     const std::string& defaultValue = "") {
@@ -183,6 +184,16 @@ void TakeWhatGuestKnows(const MigrateSpec& spec, const std::string& device) {
     }
 }
 
+// What clients have left for the next power-on. Here it may be older than what the guest has.
+void TakeWhatWaits(const MigrateSpec& spec) {
+    ConfigDB_UnsetByPrefix("%s", kWaiting);
+    for (const MigrateSetting& setting : spec.machine) {
+        if (StrUtil_StartsWithNoCase(setting.name, kWaiting)) {
+            ConfigDB_SetText(setting.value.c_str(), "%s", setting.name.c_str());
+        }
+    }
+}
+
 }  // namespace
 
 bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
@@ -200,6 +211,9 @@ bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
     }
     for (const std::string& device : devices) {
         IsHere(spec, device) ? TakeWhatGuestKnows(spec, device) : Add(spec, device);
+    }
+    if (!devices.empty()) {
+        TakeWhatWaits(spec);
     }
     for (const char* const size : kSizes) {
         if (const std::string value = Setting(spec, size); !value.empty()) {

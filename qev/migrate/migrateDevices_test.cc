@@ -23,7 +23,8 @@ class MigrateDevices : public testing::Test {
                "sata0:3.present = TRUE\nethernet3.present = TRUE\nethernet4.present = TRUE\n"
                "ethernet4.virtualDev = e1000\nethernet4.vnet = ours\nethernet5.present = TRUE\n"
                "ethernet5.vnet = ours\nvmci0.present = TRUE\nserial0.present = TRUE\n"
-               "annotation = ours\n";
+               "annotation = ours\nqev.onpoweronkeys = 2\nqev.onpoweron0.key = memsize\n"
+               "qev.onpoweron0.value = 1024\nqev.onpoweron1.key = sata0:0.mode\n";
         std::ofstream(directory_.Path("old.vuvu")) << "disk";
         std::ofstream(directory_.Path("new.vuvu")) << "disk";
         ASSERT_TRUE(ConfigDB_Load(directory_.Path("vm.qev")));
@@ -57,7 +58,10 @@ TEST_F(MigrateDevices, HasTheDevicesThatTheGuestKnows) {
                                           {"ethernet5.present", "TRUE"},
                                           {"ethernet5.pciSlotNumber", "37"},
                                           {"ethernet5.vnet", "theirs"},
-                                          {"serial1.present", "TRUE"}}};
+                                          {"serial1.present", "TRUE"},
+                                          {"qev.onpoweronkeys", "1"},
+                                          {"qev.onpoweron0.key", "numvcpus"},
+                                          {"qev.onpoweron0.value", "2"}}};
     ASSERT_TRUE(MigrateDevices_TakeOver(spec, nullptr));
     const struct {
         const char* name;
@@ -83,7 +87,11 @@ TEST_F(MigrateDevices, HasTheDevicesThatTheGuestKnows) {
                  {"ethernet5.vnet", "ours"},
                  {"vmci0.present", "TRUE"},
                  {"serial0.present", "TRUE"},
-                 {"serial1.present", "unset"}};
+                 {"serial1.present", "unset"},
+                 {"qev.onpoweronkeys", "1"},
+                 {"qev.onpoweron0.key", "numvcpus"},
+                 {"qev.onpoweron0.value", "2"},
+                 {"qev.onpoweron1.key", "unset"}};
     for (const auto& row : kRows) {
         EXPECT_EQ(row.value, Get(row.name)) << row.name;
     }

@@ -12,7 +12,9 @@
 //                                              the destination's address by default
 //     machine.memsize = "2048"                 the settings of the source's file, with full paths:
 //                                              the destination's gets what it lacks, and loses the
-//                                              devices that aren't among them, unless none is
+//                                              devices that aren't among them, unless none is.
+//                                              "qev.onpoweron..." among them takes the place of its
+//                                              own
 //
 // It is written like a machine's file. Kinds of migration that this host has no means for are known
 // by their keys, and refused.
