@@ -40,25 +40,22 @@ std::unique_ptr<FileLockToken> LockPageFile(const std::string& path) {
     return lock;
 }
 
-int SetRoomAside(int file, uint64_t bytes) {
-    while (fallocate(file, 0, 0, static_cast<off_t>(bytes)) != 0) {
-        if (errno != EINTR) {
-            return errno;
-        }
-    }
-    return 0;
-}
-
 uint64_t AllocatedBytes(const struct stat& status) {
     return static_cast<uint64_t>(status.st_blocks) * kStatBlockBytes;
 }
 
+// To set aside what others use would make the kernel end them.
+bool CanSpare(const HostMemory& host, uint64_t bytes) {
+    constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
+    return bytes <= host.freeBytes - std::min(kHostsOwnBytes, host.freeBytes) ||
+           HostMemory_MayRefusePages();
+}
+
 enum class HostRoom { Now, Later, Never };
 
-// Whether the host's memory has room for so much of the guest's. To set aside what others use would
-// make the kernel end them. The guest may never need it all, or only when they have gone.
+// Whether the host's memory has room for so much of the guest's. The guest may never need it all,
+// or only when others have gone.
 HostRoom FindHostRoom(uint64_t bytes) {
-    constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
     const HostMemory host = HostMemory_Get();
     if (bytes > host.totalBytes) {
         Msg_AppendFormatted(
@@ -67,11 +64,10 @@ HostRoom FindHostRoom(uint64_t bytes) {
             Msg_FormatByteSize(bytes).c_str(), Msg_FormatByteSize(host.totalBytes).c_str());
         return HostRoom::Never;
     }
-    if (bytes <= host.freeBytes - std::min(kHostsOwnBytes, host.freeBytes) ||
-        HostMemory_MayRefusePages()) {
+    if (CanSpare(host, bytes)) {
         return HostRoom::Now;
     }
-    Log("MainMem: The host has %lu of %lu MB free. The guest takes them as it uses them.\n",
+    Log("MainMem: The host has %lu MB free. The guest takes its %lu MB as it uses them.\n",
         host.freeBytes >> kMainMemMBShift, bytes >> kMainMemMBShift);
     if (bytes > host.freeBytes + host.freeSwapBytes) {
         Msg_AppendAndPost(
@@ -82,6 +78,29 @@ HostRoom FindHostRoom(uint64_t bytes) {
             Msg_FormatByteSize(bytes).c_str(), Msg_FormatByteSize(host.freeBytes).c_str());
     }
     return HostRoom::Later;
+}
+
+int SetRoomAside(int file, uint64_t start, uint64_t bytes) {
+    while (fallocate(file, 0, static_cast<off_t>(start), static_cast<off_t>(bytes)) != 0) {
+        if (errno != EINTR) {
+            return errno;
+        }
+    }
+    return 0;
+}
+
+// The same in the host's memory, in steps: machines that start at the same time all find it free.
+// EAGAIN when others have taken it meanwhile.
+int SetMemoryAside(int file, uint64_t bytes, uint64_t missing) {
+    constexpr uint64_t kStepBytes = uint64_t{32} << kMainMemMBShift;
+    int error = 0;
+    for (uint64_t done = 0; done < bytes && error == 0; done += kStepBytes) {
+        const uint64_t left = bytes - done;
+        error = CanSpare(HostMemory_Get(), std::min(left, missing))
+                    ? SetRoomAside(file, done, std::min(left, kStepBytes))
+                    : EAGAIN;
+    }
+    return error;
 }
 
 void LogMapFailure(uint64_t bytes, int error) {
@@ -191,12 +210,20 @@ int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
         storage = room == HostRoom::Later ? MainMemStorage::OnDemand : storage;
     }
     int error = 0;
-    if (storage == MainMemStorage::Reserved && (error = SetRoomAside(file_.Get(), bytes_)) == 0) {
-        return 0;
+    if (storage == MainMemStorage::Reserved) {
+        error = isInMemory ? SetMemoryAside(file_.Get(), bytes_, missing)
+                           : SetRoomAside(file_.Get(), 0, bytes_);
+        if (error == 0) {
+            return 0;
+        }
     }
     // A disk that is too small has given all that it had.
     if (error != 0 && ftruncate(file_.Get(), status.st_size) != 0) {
         return errno;
+    }
+    if (error == EAGAIN) {
+        Log("MainMem: Others take the host's memory, too. The guest takes it as it uses it.\n");
+        error = 0;
     }
     if (kind_ == Kind::Memory) {  // its volume has no size
         return error == EOPNOTSUPP ? 0 : error;
