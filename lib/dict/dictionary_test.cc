@@ -253,7 +253,8 @@ TEST(Dictionary, KnowsSecretNames) {
           "keySafe.exportPassword", "encryption.obfuscationKey"}) {
         EXPECT_TRUE(Dictionary_IsSecretName(name)) << name;
     }
-    for (const char* name : {"memsize", ".key", "monkey", "guestOS", "annotation2"}) {
+    for (const char* name :
+         {"memsize", ".key", "monkey", "guestOS", "annotation2", "qev.onpoweron0.key"}) {
         EXPECT_FALSE(Dictionary_IsSecretName(name)) << name;
     }
 }
