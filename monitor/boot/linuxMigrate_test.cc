@@ -125,7 +125,14 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     CopyConfiguration(source, destination);
     std::future<std::string> received = AskToReceive(&destination);
     ASSERT_TRUE(destination.AwaitLog("waiting for data"));
-    EXPECT_THAT(Move(source), HasSubstr("done"));
+    // The guest has its disk while the destination hangs.
+    kill(destination.Pid(), SIGSTOP);
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_TRUE(source.AwaitLog("from state 1 to 2"));
+    source.Run("sleep 1; cp /kept /copy; sync");
+    EXPECT_EQ(std::future_status::timeout, moved.wait_for(std::chrono::seconds(0)));
+    kill(destination.Pid(), SIGCONT);
+    EXPECT_THAT(moved.get(), HasSubstr("done"));
     EXPECT_EQ(0, source.Wait());
     EXPECT_THAT(received.get(), HasSubstr("done"));
     ASSERT_TRUE(destination.Reconnect());
@@ -379,12 +386,18 @@ TEST(Migrate, AMachineGoesToNobodyWhoDoesNotKnowTheSecret) {
     }
     RealMachine source("memsize = \"32\"");
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
-    FILE* const peer =
-        popen((kPeer + std::string("destination ") + kId + " ignorant").c_str(), "r");
-    char line[16];
-    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
-    EXPECT_THAT(Move(source), HasSubstr("isn't the destination"));
-    EXPECT_EQ(0, pclose(peer));
+    const struct {
+        const char* peer;
+        const char* reason;
+    } cases[] = {{"ignorant", "isn't the destination"}, {"silent", "doesn't answer"}};
+    for (const auto& row : cases) {
+        FILE* const peer =
+            popen((kPeer + std::string("destination ") + kId + " " + row.peer).c_str(), "r");
+        char line[16];
+        ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+        EXPECT_THAT(Move(source), HasSubstr(row.reason));
+        EXPECT_EQ(0, pclose(peer));
+    }
     EXPECT_THAT(source.Log(), Not(HasSubstr("from state 2 to 4")));
     Ask(source, "PowerState.InitiateReset opType=2");
     EXPECT_TRUE(source.Expect("No drive can boot."));
