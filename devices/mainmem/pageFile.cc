@@ -53,12 +53,14 @@ uint64_t AllocatedBytes(const struct stat& status) {
     return static_cast<uint64_t>(status.st_blocks) * kStatBlockBytes;
 }
 
+// What the host keeps for itself and its other programs.
+constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
+
 enum class HostRoom { Now, Later, Never };
 
 // Whether the host's memory has room for so much of the guest's. To set aside what others use would
 // make the kernel end them. The guest may never need it all, or only when they have gone.
 HostRoom FindHostRoom(uint64_t bytes) {
-    constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
     const HostMemory host = HostMemory_Get();
     if (bytes > host.totalBytes) {
         Msg_AppendFormatted(
@@ -182,8 +184,8 @@ int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
         return errno;
     }
     const uint64_t missing = bytes_ - std::min(AllocatedBytes(status), bytes_);
-    const bool isInMemory = volume.f_type == TMPFS_MAGIC;
-    if (isInMemory) {
+    inMemory_ = volume.f_type == TMPFS_MAGIC;
+    if (inMemory_) {
         const HostRoom room = FindHostRoom(missing);
         if (room == HostRoom::Never) {
             return ENOMEM;
@@ -203,7 +205,7 @@ int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
     }
     if (volume.f_bsize <= 0 || volume.f_bavail <= missing / static_cast<uint64_t>(volume.f_bsize)) {
         Warning("MainMem: Pagefile size (%lu MB) exceeds free space.\n", bytes_ >> kMainMemMBShift);
-        return isInMemory || holes == MainMemHoles::Refused ? ENOSPC : 0;
+        return inMemory_ || holes == MainMemHoles::Refused ? ENOSPC : 0;
     }
     return 0;
 }
@@ -369,7 +371,31 @@ bool MainMemPageFile::Read(uint64_t offset, std::span<uint8_t> buffer) const {
     return MoveAll(pread, file_.Get(), offset, buffer);
 }
 
+// For pages that come one after the other, whether the guest will need them or not. All that the
+// host has free may be less than they are, and it would end other programs.
+bool MainMemPageFile::TakeFromHost(uint64_t bytes) {
+    constexpr uint64_t kStepBytes = uint64_t{16} << kMainMemMBShift;  // asking takes a while
+    if (bytes > sparedBytes_) {
+        constexpr uint64_t kNeeded = kHostsOwnBytes + kStepBytes;
+        const HostMemory host = HostMemory_Get();
+        if (host.freeBytes < kNeeded && host.freeBytes + host.freeSwapBytes < kNeeded) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.mainMem.hostIsFull)The host has too little free memory for the "
+                "virtual machine: only %s are left.\n",
+                Msg_FormatByteSize(host.freeBytes).c_str());
+            return false;
+        }
+        sparedBytes_ = std::max(bytes, kStepBytes);
+    }
+    sparedBytes_ -= bytes;
+    return true;
+}
+
 bool MainMemPageFile::Write(uint64_t offset, std::span<const uint8_t> data) {
+    if (inMemory_ && !fullyAllocated_ && !TakeFromHost(data.size())) {
+        errno = ENOMEM;
+        return false;
+    }
     return MoveAll(pwrite, file_.Get(), offset, data);
 }
 

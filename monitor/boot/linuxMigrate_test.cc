@@ -403,6 +403,43 @@ TEST(Migrate, AMachineGoesToNobodyWhoDoesNotKnowTheSecret) {
     EXPECT_TRUE(source.Expect("No drive can boot."));
 }
 
+// Loaded into a destination whose host has almost no memory left.
+constexpr char kFullHost[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <stdio.h>
+#include <string.h>
+FILE *fopen64(const char *path, const char *mode) {
+    FILE *(*next)(const char *, const char *) = dlsym(RTLD_NEXT, "fopen64");
+    if (strcmp(path, "/proc/meminfo") != 0) return next(path, mode);
+    FILE *file = tmpfile();
+    fputs("MemTotal: 4000000 kB\nMemAvailable: 50000 kB\n", file);
+    rewind(file);
+    return file;
+}
+)";
+
+// The other programs there would be ended for it.
+TEST(Migrate, AMachineGoesOnWhereItIsWhenTheOtherHostIsFull) {
+    for (const std::string& obstacle : {Obstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
+    }
+    RealMachine source("memsize = \"32\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    RealMachine destination("");
+    CopyConfiguration(source, destination);
+    ASSERT_TRUE(destination.Preload(kFullHost));
+    std::future<std::string> received = AskToReceive(&destination);
+    ASSERT_TRUE(destination.AwaitLog("waiting for data"));
+    EXPECT_THAT(Move(source), Not(HasSubstr("done")));
+    EXPECT_THAT(received.get(), HasSubstr("too little free memory"));
+    EXPECT_EQ(1, destination.Wait());
+    Ask(source, "PowerState.InitiateReset opType=2");
+    EXPECT_TRUE(source.Expect("No drive can boot."));
+}
+
 TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();

@@ -397,7 +397,7 @@ bool HandleStranger(Peer* peer) {
                 return false;
             }
             AdoptSource(peer);
-            return MainMem_AllocBacking(MainMemStorage::Reserved);
+            return true;
         default:
             Log("MIGRATE: Refused a message from somebody who hasn't proved to be the source.\n");
             return false;
