@@ -532,6 +532,8 @@ TEST_F(DiskLibTest, MakeDiskTurnsARawImageIntoASparseDisk) {
     EXPECT_THAT(Shell(makeDisk + " d.vuvu 3"), HasSubstr("already exists\nFAILED"));
     EXPECT_THAT(Shell("ulimit -f 200; trap '' XFSZ; " + makeDisk + " full.vuvu 3 raw"),
                 HasSubstr("FAILED"));
+    EXPECT_THAT(Shell(makeDisk + " $(printf 'caf\\351') 3"),
+                HasSubstr("is not valid UTF-8\nFAILED"));
     EXPECT_EQ(Shell("ls"), "d.vuvu\nraw\n");
     EXPECT_TRUE(Holds("d.vuvu", image));
     EXPECT_EQ(std::filesystem::file_size(Path("d.vuvu")), 3u * 65536);

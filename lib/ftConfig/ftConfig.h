@@ -66,6 +66,8 @@ struct FTConfigDevice {
 
 // The flag of a device type ("cdrom-image").
 uint32_t FTConfig_GetDeviceTypeFlag(std::string_view deviceType);
+// Whether it is one of FTCONFIG_DISKS: neither a drive nor a device that is passed through.
+bool FTConfig_IsDiskType(std::string_view deviceType);
 
 // How many units the adapter has in this configuration; -1 for an invalid name.
 int FTConfig_GetMaxUnits(CfgView* config, const std::string& adapterName);

@@ -117,6 +117,10 @@ uint32_t FTConfig_GetDeviceTypeFlag(std::string_view deviceType) {
     return row == std::end(kDeviceTypes) ? uint32_t{FTCONFIG_OTHER} : row->flag;
 }
 
+bool FTConfig_IsDiskType(std::string_view deviceType) {
+    return (FTConfig_GetDeviceTypeFlag(deviceType) & FTCONFIG_DISKS) != 0;
+}
+
 int FTConfig_GetMaxUnits(CfgView* config, const std::string& adapterName) {
     const std::optional<FTConfigAdapter> adapter = FTConfig_ParseAdapterName(adapterName);
     if (!adapter) {

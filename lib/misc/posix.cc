@@ -157,7 +157,11 @@ std::optional<std::string> Posix_RealPath(const std::string& path) {
     if (!name || realpath(name.Get(), canonical) == nullptr) {
         return std::nullopt;
     }
-    return LocalText_ToUtf8(canonical);
+    std::optional<std::string> utf8 = LocalText_ToUtf8(canonical);
+    if (!utf8) {
+        errno = EINVAL;
+    }
+    return utf8;
 }
 
 std::optional<std::string> Posix_ReadLink(const std::string& path) {

@@ -56,7 +56,7 @@ int Posix_Utimes(const std::string& path, const struct timeval times[2]);
 long Posix_Pathconf(const std::string& path, int name);
 DIR* Posix_OpenDir(const std::string& path);  // closed with closedir
 
-// The canonical absolute path, every symbolic link resolved.
+// The canonical absolute path, every symbolic link resolved. EINVAL also if that isn't text.
 std::optional<std::string> Posix_RealPath(const std::string& path);
 // The text of a symbolic link.
 std::optional<std::string> Posix_ReadLink(const std::string& path);

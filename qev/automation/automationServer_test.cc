@@ -141,6 +141,19 @@ TEST_F(AutomationServer, WaitsForTheMachine) {
     EXPECT_EQ(Hear(client), "4:0 5:3006 ");
 }
 
+TEST_F(AutomationServer, EndsTheQuestionsOfAMachineThatStarts) {
+    const Descriptor client = Connect();
+    theCurrentVM->runState = VM_POWERING_ON;
+    Ask(client, JOL_COMMAND_VM_RESET, 1);
+    EXPECT_FALSE(VUI_IsEndingForPowerOff());
+    Ask(client, JOL_COMMAND_VM_POWEROFF, 2);
+    EXPECT_TRUE(VUI_IsEndingForPowerOff());
+    EXPECT_EQ(Hear(client), "");
+    VMAutomation_RefuseQueuedCommands();  // the answer has kept it from starting
+    EXPECT_EQ(Hear(client), "1:3006 2:3006 ");
+    EXPECT_FALSE(VUI_IsEndingForPowerOff());
+}
+
 TEST_F(AutomationServer, AnswersWhatAPowerOffEnds) {
     const Descriptor client = Connect();
     const Descriptor gone = Connect();

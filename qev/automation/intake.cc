@@ -40,14 +40,19 @@ bool MayRunInAnyState(const JolRequestHeader& request) {
     }
 }
 
-// A power-off, a suspend or a reset doesn't wait for an answer of the user: it ends the questions.
-// Whoever asks may take a moment to notice. Null for all others.
+bool IsRunning() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
+
+// A power-off, a suspend or a reset doesn't wait for an answer of the user: it ends the questions,
+// but for the reset also those of a machine that starts. Whoever asks may take a moment to notice.
+// Null for all others.
 std::unique_ptr<VUIUrgentRequest> MakeWayFor(const JolRequestHeader& request,
                                              std::span<const uint8_t> message) {
     const bool powersOff = request.command == JOL_COMMAND_VM_POWEROFF;
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING ||
-        (!powersOff && request.command != JOL_COMMAND_VM_SUSPEND &&
-         request.command != JOL_COMMAND_VM_RESET)) {
+    const bool starts = theCurrentVM != nullptr && theCurrentVM->runState == VM_POWERING_ON;
+    const bool isUrgent = powersOff || request.command == JOL_COMMAND_VM_SUSPEND
+                              ? starts || IsRunning()
+                              : request.command == JOL_COMMAND_VM_RESET && IsRunning();
+    if (!isUrgent) {
         return nullptr;
     }
     JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
@@ -117,9 +122,9 @@ void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,
         VMAutomationProcessQueuedCommands();  // those come first
     }
     std::unique_ptr<VUIUrgentRequest> urgent = MakeWayFor(request, message);
-    // A power-off doesn't wait for a stun either.
+    // The power-off of a machine that runs doesn't wait for a stun either.
     const bool anyState =
-        (urgent && request.command == JOL_COMMAND_VM_POWEROFF) || MayRunInAnyState(request);
+        (IsRunning() && request.command == JOL_COMMAND_VM_POWEROFF) || MayRunInAnyState(request);
     const bool isHeldUp = !anyState && openDialogs > 0;
     if (anyState || (VMAutomationIsVMReady() && !isHeldUp)) {
         return Run(connection, request, std::move(message), std::move(passedFd));

@@ -2,12 +2,15 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 
 #include "lib/log/log.h"
+#include "lib/misc/posix.h"
 #include "lib/policy/oqe.h"
 #include "lib/productState/productState.h"
+#include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
@@ -115,6 +118,14 @@ void ParseConfigPath(int argc, char** argv, CommandLine* line) {
     }
 }
 
+// Paths are text in here. An argument that wasn't has lost some of its bytes and names no file any
+// more; a file that is there can still have such names on its full path.
+bool IsPathText(const std::string& path) {
+    constexpr char kReplacement[] = "\xEF\xBF\xBD";  // U+FFFD
+    return Posix_RealPath(path) ||
+           (errno != EINVAL && path.find(kReplacement) == std::string::npos);
+}
+
 }  // namespace
 
 CommandLine MainParseOptions(int argc, char** argv) {
@@ -123,6 +134,12 @@ CommandLine MainParseOptions(int argc, char** argv) {
     Set("gui.available=TRUE");
     ParseConfigPath(argc, argv, &line);
     if (!line.configPath.empty()) {
+        if (!IsPathText(line.configPath)) {
+            MainFatal(MAIN_FATAL_CONFIG_FILE,
+                      "The full path of QEV file %s is not valid %s. Rename the file or directory "
+                      "that has such a name.\n",
+                      line.configPath.c_str(), Unicode_EncodingEnumToName(UnicodeEncoding::Local));
+        }
         if (!OQE_UseVM(line.configPath)) {
             Log("%s: OQE_UseVM failed\n", __func__);
             MainFatal(MAIN_FATAL_CONFIG_FILE, "Unable to find QEV file %s.\n",

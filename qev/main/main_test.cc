@@ -70,6 +70,8 @@ class Process {
 
 TEST(Main, CommandLines) {
     const std::string longText(513, 'x');
+    const std::string otherEncoding =
+        R"(name=$(printf 'caf\351'); mkdir $name; ln -s $name link; cp idle.qev $name/a.qev;)";
     const struct {
         const char* arguments;
         std::string setup;
@@ -90,6 +92,11 @@ TEST(Main, CommandLines) {
         {"-x", "", 1, "", "Cannot power on at startup without a configuration file.\n"},
         {"'-q -f' idle.qev", "", 1, "", "There is a space character in the options."},
         {"missing.qev", "", 238, "", "Cannot open the configuration file missing.qev.\n"},
+        {"$PWD/$name/a.qev", otherEncoding, 1, "", "a.qev is not valid UTF-8."},
+        {"a.qev", otherEncoding + "cd $name; ln -s ../err err;", 1, "",
+         "a.qev is not valid UTF-8."},
+        {"link/a.qev", otherEncoding, 1, "", "a.qev is not valid UTF-8."},
+        {"$TMPDIR/../idle.qev", otherEncoding + "cd $name;", 0, "", ""},
         {"newer.qev", "", 238, "", "incompatible with this version"},
         {"-v", "HOME=" + longText, 1, "", "-19 $HOME environment variable too long.\n"},
         {"-v", "DISPLAY=" + longText.substr(1), 0, "", ""},

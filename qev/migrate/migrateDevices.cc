@@ -57,14 +57,10 @@ std::vector<std::string> DevicesOf(std::span<const MigrateSetting> settings) {
     return devices;
 }
 
-bool IsDiskType(const std::string& type) {
-    return (FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) != 0;
-}
-
 bool IsHardDisk(const MigrateSpec& spec, const std::string& device) {
     FTConfigDevice disk;
     return FTConfig_ParseDeviceName(device, &disk) &&
-           IsDiskType(Setting(spec, device + ".deviceType", "disk"));
+           FTConfig_IsDiskType(Setting(spec, device + ".deviceType", "disk"));
 }
 
 // The machine may have lost a device, and got another one under its name.
@@ -75,7 +71,7 @@ bool IsSameKind(const MigrateSpec& spec, const std::string& device) {
     const AdapterClass* row;
     int instance;
     if (!Devices_ParseAdapterName(device, &row, &instance)) {
-        return IsDiskType(ours("disk", "deviceType")) == IsHardDisk(spec, device);
+        return FTConfig_IsDiskType(ours("disk", "deviceType")) == IsHardDisk(spec, device);
     }
     if (row->virtualDevs.empty()) {
         return true;

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -176,6 +177,23 @@ std::optional<Order> Parse(std::vector<std::string> words) {
     return order;
 }
 
+// Names are text in the library. An argument that wasn't names another file by now, and of a disk
+// the library takes the full path.
+bool AreNamesText(std::span<char* const> words, const std::string& disk) {
+    const char* const encoding = Unicode_EncodingEnumToName(UnicodeEncoding::Local);
+    for (const char* const word : words) {
+        if (!Unicode_IsBufferValid(word, -1, UnicodeEncoding::Local)) {
+            fprintf(stderr, "makeDisk: %s is not valid %s\n", word, encoding);
+            return false;
+        }
+    }
+    if (!File_FullPath(disk)) {
+        fprintf(stderr, "makeDisk: the current directory has no path that is valid %s\n", encoding);
+        return false;
+    }
+    return true;
+}
+
 bool Execute(const Order& order) {
     const uint64_t bytes = order.megabytes * kMegabyte;
     switch (order.job) {
@@ -200,6 +218,9 @@ int main(int argc, char** argv) {
     if (!order) {
         fputs(kUsage, stderr);
         return kUsageStatus;
+    }
+    if (!AreNamesText({argv + 1, argv + argc}, order->disk)) {
+        return EXIT_FAILURE;
     }
     for (const int number : {SIGINT, SIGTERM, SIGHUP}) {
         signal(number, [](int) { interrupted = true; });

@@ -30,10 +30,6 @@ bool HasGuest() {
            AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT;
 }
 
-bool IsHardDisk(const std::string& type) {
-    return (FTConfig_GetDeviceTypeFlag(type) & FTCONFIG_DISKS) != 0;
-}
-
 // "scsi0:0" and "fileName", say.
 struct Setting {
     std::string device;
@@ -78,7 +74,8 @@ bool HasDisk(const Setting& setting, const std::string& value) {
     const char* const disk = setting.device.c_str();
     const std::string type = ConfigDB_GetString("disk", "%s.deviceType", disk).value_or("disk");
     return ConfigDB_GetBool(false, "%s.present", disk) &&
-           (IsHardDisk(type) || (setting.key == "deviceType" && IsHardDisk(value)));
+           (FTConfig_IsDiskType(type) ||
+            (setting.key == "deviceType" && FTConfig_IsDiskType(value)));
 }
 
 bool HasAdapter(const Setting& setting) {

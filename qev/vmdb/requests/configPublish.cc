@@ -139,6 +139,7 @@ size_t HashSettings() {
     });
     return hash;
 }
+// Noted also when publishing fails: it would fail again until the settings change.
 std::optional<size_t> publishedSettings;
 
 // The tree is as the configuration then, but for `edits`, which are being taken over, and for those
