@@ -28,11 +28,15 @@ int stopCount;
 bool poweredOff;
 constexpr HostMemory kLargeHost = {.freeBytes = uint64_t{1} << 40, .totalBytes = uint64_t{1} << 40};
 HostMemory host = kLargeHost;
+uint64_t othersTakeBytes = 0;  // each time that somebody looks
 bool hostMayRefusePages = false;
 
 }  // namespace
 
-HostMemory HostMemory_Get() { return host; }
+HostMemory HostMemory_Get() {
+    host.freeBytes -= othersTakeBytes;
+    return host;
+}
 bool HostMemory_MayRefusePages() { return hostMayRefusePages; }
 
 int64_t File_GetFreeSpace(const std::string&, FileMissing) { return freeSpace; }
@@ -227,6 +231,7 @@ TEST_F(MainMem, TakesAtOnceOnlyWhatTheHostCanSpare) {
         bool mayRefusePages;
         bool isMade, isSetAside;
         std::vector<std::string> notices;
+        uint64_t othersTakeMB = 0;
     } cases[] = {
         {200, 1000, 0, false, true, true, {}},
         {100, 1000, 0, false, true, false, {}},  // the host keeps some for itself
@@ -234,11 +239,13 @@ TEST_F(MainMem, TakesAtOnceOnlyWhatTheHostCanSpare) {
         {10, 1000, 100, false, true, false, {}},
         {10, 1000, 0, true, true, true, {}},
         {10, 60, 10, false, false, false, {}},
+        {230, 1000, 0, false, true, false, {}, 30},  // as a machine that starts at the same time
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
         notices.clear();
         host = {row.freeMB * kMB, row.totalMB * kMB, row.freeSwapMB * kMB};
+        othersTakeBytes = row.othersTakeMB * kMB;
         hostMayRefusePages = row.mayRefusePages;
         const auto file = MainMemPageFile::CreateInMemory(64 * kMB, MainMemStorage::Reserved);
         ASSERT_EQ(file != nullptr, row.isMade);
@@ -249,6 +256,7 @@ TEST_F(MainMem, TakesAtOnceOnlyWhatTheHostCanSpare) {
         EXPECT_EQ(TakePending(), row.isMade ? std::vector<std::string>() : refusal);
     }
     host = kLargeHost;
+    othersTakeBytes = 0;
     hostMayRefusePages = false;
 }
 
@@ -259,10 +267,10 @@ TEST_F(MainMem, PagesThatArriveLeaveTheHostItsOwn) {
         uint64_t freeMBAtFirst, freeMB, freeSwapMB;
         bool areTaken;
     } cases[] = {
-        {100, 100, 0, false},
-        {100, 150, 0, true},
-        {100, 100, 50, true},
-        {200, 10, 0, true},
+        {100, 150, 0, false},
+        {100, 170, 0, true},
+        {100, 100, 70, true},
+        {230, 10, 0, true},
     };
     const std::vector<uint8_t> pages(kMB, 7);
     for (const auto& row : cases) {
@@ -279,7 +287,7 @@ TEST_F(MainMem, PagesThatArriveLeaveTheHostItsOwn) {
         while (offset < 64 * kMB && file->Write(offset, pages)) {
             offset += kMB;
         }
-        EXPECT_EQ(offset, kMB * (file->IsFullyAllocated() ? 64 : row.areTaken ? 16 : 1));
+        EXPECT_EQ(offset, kMB * (file->IsFullyAllocated() ? 64 : row.areTaken ? 32 : 1));
         TakePending();
     }
     host = kLargeHost;

@@ -40,26 +40,24 @@ std::unique_ptr<FileLockToken> LockPageFile(const std::string& path) {
     return lock;
 }
 
-int SetRoomAside(int file, uint64_t bytes) {
-    while (fallocate(file, 0, 0, static_cast<off_t>(bytes)) != 0) {
-        if (errno != EINTR) {
-            return errno;
-        }
-    }
-    return 0;
-}
-
 uint64_t AllocatedBytes(const struct stat& status) {
     return static_cast<uint64_t>(status.st_blocks) * kStatBlockBytes;
 }
 
-// What the host keeps for itself and its other programs.
-constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
+// The host's memory is taken in such steps, between which others may have taken theirs.
+constexpr uint64_t kStepBytes = uint64_t{32} << kMainMemMBShift;
+
+// To set aside what others use would make the kernel end them.
+bool CanSpare(const HostMemory& host, uint64_t bytes) {
+    constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
+    return bytes <= host.freeBytes - std::min(kHostsOwnBytes, host.freeBytes) ||
+           HostMemory_MayRefusePages();
+}
 
 enum class HostRoom { Now, Later, Never };
 
-// Whether the host's memory has room for so much of the guest's. To set aside what others use would
-// make the kernel end them. The guest may never need it all, or only when they have gone.
+// Whether the host's memory has room for so much of the guest's. The guest may never need it all,
+// or only when others have gone.
 HostRoom FindHostRoom(uint64_t bytes) {
     const HostMemory host = HostMemory_Get();
     if (bytes > host.totalBytes) {
@@ -69,8 +67,7 @@ HostRoom FindHostRoom(uint64_t bytes) {
             Msg_FormatByteSize(bytes).c_str(), Msg_FormatByteSize(host.totalBytes).c_str());
         return HostRoom::Never;
     }
-    if (bytes <= host.freeBytes - std::min(kHostsOwnBytes, host.freeBytes) ||
-        HostMemory_MayRefusePages()) {
+    if (CanSpare(host, bytes)) {
         return HostRoom::Now;
     }
     Log("MainMem: The host has %lu of %lu MB free. The guest takes them as it uses them.\n",
@@ -84,6 +81,28 @@ HostRoom FindHostRoom(uint64_t bytes) {
             Msg_FormatByteSize(bytes).c_str(), Msg_FormatByteSize(host.freeBytes).c_str());
     }
     return HostRoom::Later;
+}
+
+int SetRoomAside(int file, uint64_t start, uint64_t bytes) {
+    while (fallocate(file, 0, static_cast<off_t>(start), static_cast<off_t>(bytes)) != 0) {
+        if (errno != EINTR) {
+            return errno;
+        }
+    }
+    return 0;
+}
+
+// The same in the host's memory, in steps: machines that start at the same time all find it free.
+// EAGAIN when others have taken it meanwhile.
+int SetMemoryAside(int file, uint64_t bytes, uint64_t missing) {
+    int error = 0;
+    for (uint64_t done = 0; done < bytes && error == 0; done += kStepBytes) {
+        const uint64_t left = bytes - done;
+        error = CanSpare(HostMemory_Get(), std::min(left, missing))
+                    ? SetRoomAside(file, done, std::min(left, kStepBytes))
+                    : EAGAIN;
+    }
+    return error;
 }
 
 void LogMapFailure(uint64_t bytes, int error) {
@@ -193,12 +212,20 @@ int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
         storage = room == HostRoom::Later ? MainMemStorage::OnDemand : storage;
     }
     int error = 0;
-    if (storage == MainMemStorage::Reserved && (error = SetRoomAside(file_.Get(), bytes_)) == 0) {
-        return 0;
+    if (storage == MainMemStorage::Reserved) {
+        error = inMemory_ ? SetMemoryAside(file_.Get(), bytes_, missing)
+                          : SetRoomAside(file_.Get(), 0, bytes_);
+        if (error == 0) {
+            return 0;
+        }
     }
     // A disk that is too small has given all that it had.
     if (error != 0 && ftruncate(file_.Get(), status.st_size) != 0) {
         return errno;
+    }
+    if (error == EAGAIN) {
+        Log("MainMem: Others take the host's memory, too. The guest takes it as it uses it.\n");
+        error = 0;
     }
     if (kind_ == Kind::Memory) {  // its volume has no size
         return error == EOPNOTSUPP ? 0 : error;
@@ -371,18 +398,18 @@ bool MainMemPageFile::Read(uint64_t offset, std::span<uint8_t> buffer) const {
     return MoveAll(pread, file_.Get(), offset, buffer);
 }
 
-// For pages that come one after the other, whether the guest will need them or not. All that the
-// host has free may be less than they are, and it would end other programs.
+// For pages that come one after the other, whether the guest will need them or not. The host may
+// have less than they are, and would end other programs for the rest.
 bool MainMemPageFile::TakeFromHost(uint64_t bytes) {
-    constexpr uint64_t kStepBytes = uint64_t{16} << kMainMemMBShift;  // asking takes a while
     if (bytes > sparedBytes_) {
-        constexpr uint64_t kNeeded = kHostsOwnBytes + kStepBytes;
-        const HostMemory host = HostMemory_Get();
-        if (host.freeBytes < kNeeded && host.freeBytes + host.freeSwapBytes < kNeeded) {
+        HostMemory host = HostMemory_Get();
+        const uint64_t freeBytes = host.freeBytes;
+        host.freeBytes += std::min(host.freeSwapBytes, UINT64_MAX - host.freeBytes);
+        if (!CanSpare(host, std::max(bytes, kStepBytes))) {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.mainMem.hostIsFull)The host has too little free memory for the "
                 "virtual machine: only %s are left.\n",
-                Msg_FormatByteSize(host.freeBytes).c_str());
+                Msg_FormatByteSize(freeBytes).c_str());
             return false;
         }
         sparedBytes_ = std::max(bytes, kStepBytes);

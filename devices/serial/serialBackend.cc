@@ -589,37 +589,50 @@ void SerialBackend::TakePeer(Descriptor peer) {
 }
 
 // A program that only listens may say so by ending its side of the connection, and still takes
-// output. A TCP connection that was closed looks the same until something has been sent.
+// output. The host tells whether one of its own programs has the other side open. Over a network
+// that shows when the guest sends something, or in a minute or two, as PrepareTCP has it.
 bool SerialBackend::MayServerHaveLeft() const {
     pollfd peer = {peer_.Get(), 0, 0};
     return server_.length != 0 && IsFree() &&
-           (server_.address.ss_family != AF_UNIX || !peer_ || poll(&peer, 1, 0) != 0);
+           (!peer_ || poll(&peer, 1, 0) != 0 ||
+            (TcpPeer_IsLoopback(reinterpret_cast<const sockaddr&>(server_.address)) &&
+             TcpPeer_Find(peer_.Get()) != TcpPeer::Own));
 }
 
 // The other program may have ended and come back. Doesn't wait: a connection that takes its time is
 // there at a later call. Others can have the address by then, who mustn't get the guest's console.
 Descriptor SerialBackend::ConnectAnew() {
+    constexpr int kMostCalls = 10;  // a second apart
     const auto& address = reinterpret_cast<const sockaddr&>(server_.address);
-    if (!attempt_) {
-        attempt_.Reset(socket(address.sa_family, SOCK_STREAM | kSocketFlags, 0));
+    if (!attempt_.socket) {
+        attempt_ = {Descriptor(socket(address.sa_family, SOCK_STREAM | kSocketFlags, 0)), 0};
     }
-    if (connect(attempt_.Get(), &address, server_.length) != 0) {
+    const int fd = attempt_.socket.Get();
+    if (connect(fd, &address, server_.length) != 0 && errno != EISCONN) {
         if (errno != EINPROGRESS && errno != EALREADY) {
-            attempt_.Reset();
+            attempt_.socket.Reset();
         }
         return {};
     }
-    Descriptor peer = std::move(attempt_);
     // The host chooses the socket's own port, which can be the one where nobody listens.
     sockaddr_storage own = {};
     socklen_t length = sizeof own;
-    getsockname(peer.Get(), reinterpret_cast<sockaddr*>(&own), &length);
+    getsockname(fd, reinterpret_cast<sockaddr*>(&own), &length);
     const bool isItself =
         address.sa_family != AF_UNIX && memcmp(&own, &server_.address, server_.length) == 0;
     const bool isStranger = TcpPeer_IsLoopback(address)
-                                ? TcpPeer_Find(peer.Get()) != TcpPeer::Own
-                                : LocalSocket_GetPeer(peer.Get()).uid != server_.user;
-    return isItself || isStranger ? Descriptor() : std::move(peer);
+                                ? TcpPeer_Find(fd) != TcpPeer::Own
+                                : LocalSocket_GetPeer(fd).uid != server_.user;
+    if (!isItself && !isStranger) {
+        return std::move(attempt_.socket);
+    }
+    // Until a program accepts a connection, the host doesn't tell whose it is. Many accept only
+    // one, which mustn't be closed by then.
+    pollfd end = {fd, POLLRDHUP, 0};
+    if (isItself || ++attempt_.numCalls == kMostCalls || poll(&end, 1, 0) != 0) {
+        attempt_.socket.Reset();
+    }
+    return {};
 }
 
 // The peer sends no more. The next one waits until the guest has read everything, but not for a

@@ -16,7 +16,8 @@
 //
 // A port that has connected to another program does so again when that has ended and come back. At
 // a loopback address the new one has to be the machine's own user's, or root's. Until then, output
-// still goes to the old connection.
+// still goes to the old connection. Over a network, the end of a program that sends nothing more is
+// noticed after two minutes, or when the guest sends something.
 //
 // A peer that reads slowly holds the guest back. One that reads nothing at all for a second or two
 // doesn't, since a system that writes to its console waits with interrupts off: what the guest
@@ -181,7 +182,10 @@ class SerialBackend : public RestartKept {
         socklen_t length = 0;  // none: the port doesn't connect to a program
         uid_t user;            // of a Unix socket
     } server_ = {};
-    Descriptor attempt_;  // to connect to it again
+    struct {
+        Descriptor socket;
+        int numCalls;  // since it was connected
+    } attempt_ = {};   // to connect to it again
     struct {
         std::vector<std::string> hosts;  // none: it is a client, or listens
         std::string port;

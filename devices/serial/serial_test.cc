@@ -113,8 +113,12 @@ class Serial : public fakeGuest::Guest {
 
     // None of the port's callbacks minds being called in vain.
     static void RunPollLoop() {
+        constexpr int64_t kSecondUs = 1'000'000;  // of the port's timer, which runs once
         const RecLockScope lock(Device_GetDefaultLock());
         for (const auto& timer : std::vector(machineTest::timers)) {
+            if (timer.delayUs == kSecondUs) {
+                Poll_CallbackRemoveRTime(timer.callback, timer.data, false);
+            }
             if (timer.delayUs > 0 && timer.data != nullptr) {
                 timer.callback(timer.data);
             }
@@ -405,11 +409,17 @@ TEST_F(Serial, ConnectsAgainWhenTheOtherProgramIsBack) {
             RunPollLoop();
             Send("secret");
             EXPECT_EQ(ReadFrom(peer, 6), "");
+            peer.Reset();
             listener.Reset();
         }
-        peerOfPort = TcpPeer::Own;
 
+        // Nobody is known to be there until the program accepts the connection, perhaps its only
+        // one.
         listener = listenAgain();
+        for (int second = 0; second < 5; second++) {
+            RunPollLoop();
+        }
+        peerOfPort = TcpPeer::Own;
         peer = accept(listener);
         RunPollLoop();
         Send("back");
@@ -422,16 +432,34 @@ TEST_F(Serial, ConnectsAgainWhenTheOtherProgramIsBack) {
 
 // As one that writes a log and never has anything to say.
 TEST_F(Serial, StaysWithAProgramThatOnlyListens) {
-    Descriptor listener = OpenSocket(bind);
-    ASSERT_EQ(listen(listener.Get(), 5), 0);
-    ASSERT_TRUE(Connect("pipe", path_, "serial0.pipe.endPoint = client\n"));
-    const Descriptor peer(accept(listener.Get(), nullptr, nullptr));
-    ASSERT_EQ(shutdown(peer.Get(), SHUT_WR), 0);
-    for (const char* const line : {"one", "two"}) {
-        RunPollLoop();
-        RunPollLoop();
-        Send(line);
-        EXPECT_EQ(ReadFrom(peer, 3), line);
+    sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    const Descriptor network(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(bind(network.Get(), reinterpret_cast<sockaddr*>(&address), length), 0);
+    getsockname(network.Get(), reinterpret_cast<sockaddr*>(&address), &length);
+    const Descriptor local = OpenSocket(bind);
+    const struct {
+        const char* type;
+        std::string name;
+        const Descriptor& listener;
+    } cases[] = {
+        {"pipe", path_, local},
+        {"network", "localhost:" + std::to_string(ntohs(address.sin_port)), network},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.type);
+        ASSERT_EQ(listen(test.listener.Get(), 5), 0);
+        const std::string client = std::string("serial0.") + test.type + ".endPoint = client\n";
+        ASSERT_TRUE(Connect(test.type, test.name, client));
+        const Descriptor peer(accept(test.listener.Get(), nullptr, nullptr));
+        ASSERT_EQ(shutdown(peer.Get(), SHUT_WR), 0);
+        for (const char* const line : {"one", "two"}) {
+            RunPollLoop();
+            RunPollLoop();
+            Send(line);
+            EXPECT_EQ(ReadFrom(peer, 3), line);
+        }
+        Disconnect();
     }
 }
 

@@ -432,9 +432,10 @@ SnapshotError Snapshot_TakeEnd(const SnapshotMachine& machine, const SnapshotTak
 }
 
 void Snapshot_TakeAbort(const SnapshotMachine& machine, const SnapshotTake& take) {
-    // A full host may have no room for the database before they are gone.
-    static_cast<void>(File_UnlinkIfExists(take.stateFile));
+    // A full host may have no room for the database before they are gone. The state tells whose its
+    // memory is, so it goes last.
     static_cast<void>(Snapshot_UnlinkMainMemFile(Snapshot_MemFileName(take.stateFile)));
+    static_cast<void>(File_UnlinkIfExists(take.stateFile));
     // Also when this fails: the next take then tries again.
     liveUid = liveUid == take.uid ? 0 : liveUid;
     const SnapshotError error = Snapshot_Delete(machine, {&take.uid, 1}, SnapshotChildren::Keep);

@@ -206,9 +206,9 @@ DiskLibError GrowKlfsSparse(SparseExtent* extent, uint64_t end) {
         extent->appended = true;
     }
     if (end > extent->endSector) {
+        const uint64_t steps = DivideRoundingUp(end - extent->endSector, kKlfsGrowthSectors);
         const uint64_t length =
-            extent->endSector +
-            DivideRoundingUp(end - extent->endSector, kKlfsGrowthSectors) * kKlfsGrowthSectors;
+            std::min(extent->endSector + steps * kKlfsGrowthSectors, SPARSE_MAX_SECTORS);
         if (const DiskLibError error =
                 ExtentFile_Truncate(extent->object.Get(), SectorsToBytes(length));
             DiskLib_Failed(error)) {

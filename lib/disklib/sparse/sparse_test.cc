@@ -269,6 +269,26 @@ TEST_F(ExtentTest, AKlfsSparseFileGrowsOnAfterAPowerCut) {
     }
 }
 
+// Its format has no numbers for more.
+TEST_F(ExtentTest, AKlfsSparseFileGrowsToNoMoreThan2TB) {
+    DiskLibExtentCreateParam entry = Legacy(true);
+    entry.path = directory.Path("disk");
+    if (!File_SupportsFileSize(entry.path, SectorsToBytes(SPARSE_MAX_SECTORS))) {
+        GTEST_SKIP() << "the file system has no files of 2 TB";
+    }
+    Create(entry);
+    disk.line += "klfsSparse";
+    constexpr off_t kFreeSector = 0x1C;
+    const uint32_t end = SPARSE_MAX_SECTORS - 1000;
+    std::fstream(entry.path).seekp(kFreeSector).write(reinterpret_cast<const char*>(&end), 4);
+    std::filesystem::resize_file(entry.path, SectorsToBytes(end));
+    ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Write(0, kGrain, 2), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+    EXPECT_EQ(disk.Read(0, kGrain), std::vector<Stamp>(kGrain, 2));
+}
+
 TEST_F(ExtentTest, APowerCutChangesNoSectorThatWasNotBeingWritten) {
     const ModelCase cases[] = {{"child", Plain(), true},
                                {"delayed", Plain(), true, false, DISKLIB_WRITE_DELAY_TO_FLUSH},
