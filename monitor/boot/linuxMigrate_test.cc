@@ -127,8 +127,9 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     ASSERT_TRUE(destination.AwaitLog("waiting for data"));
     // The guest has its disk while the destination hangs.
     kill(destination.Pid(), SIGSTOP);
+    const size_t logged = source.Log().size();
     std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
-    ASSERT_TRUE(source.AwaitLog("from state 1 to 2"));
+    ASSERT_TRUE(source.AwaitLog("from state 1 to 2", logged));
     source.Run("sleep 1; cp /kept /copy; sync");
     EXPECT_EQ(std::future_status::timeout, moved.wait_for(std::chrono::seconds(0)));
     kill(destination.Pid(), SIGCONT);
