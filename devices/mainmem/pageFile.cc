@@ -70,7 +70,7 @@ HostRoom FindHostRoom(uint64_t bytes) {
     if (CanSpare(host, bytes)) {
         return HostRoom::Now;
     }
-    Log("MainMem: The host has %lu of %lu MB free. The guest takes them as it uses them.\n",
+    Log("MainMem: The host has %lu MB free. The guest takes its %lu MB as it uses them.\n",
         host.freeBytes >> kMainMemMBShift, bytes >> kMainMemMBShift);
     if (bytes > host.freeBytes + host.freeSwapBytes) {
         Msg_AppendAndPost(

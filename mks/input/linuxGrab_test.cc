@@ -38,9 +38,8 @@ TEST(LinuxGrab, InputGoesToTheGuestWhileItIsGrabbed) {
                   "    exit 0;"
                   "  sleep 0.1; done; exit 1"));
 
-    guest.Run(
-        "modprobe psmouse; sleep 1; cat </dev/tty1 >>/tmp/typed & cat </dev/input/mice "
-        ">>/tmp/moved &");
+    guest.FindMouse();
+    guest.Run("cat </dev/tty1 >>/tmp/typed & cat </dev/input/mice >>/tmp/moved &");
     const auto type = [&](const std::string& keys) {
         RunOnHost("xdotool " + keys + " key --delay 30 a b c Return; sleep 1");
         return guest.Run("cat /tmp/typed; : >/tmp/typed");

@@ -165,7 +165,8 @@ TEST(LinuxInput, KeysAndMovementsArrive) {
 
     // PS/2 reports, as the kernel passes them on: buttons, right, up.
     client.Pointer(0, 100, 100);
-    guest.Run("modprobe psmouse; sleep 1; head -c 6 </dev/input/mice >/tmp/moved & sleep 1");
+    guest.FindMouse();
+    guest.Run("head -c 6 </dev/input/mice >/tmp/moved & sleep 1");
     client.Pointer(0, 110, 95);
     client.Pointer(1, 110, 95);
     EXPECT_EQ(guest.Run(awaitFile("/tmp/moved", 6) + "hexdump -ve '/1 \"%02x \"' /tmp/moved"),

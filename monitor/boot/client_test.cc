@@ -71,6 +71,26 @@ TEST(Client, KeepsAMachineThatCantResumeWithItsSettings) {
     EXPECT_EQ(machine.Wait(), 0);
 }
 
+// Another disk waits for the next power-on when the snapshot is taken.
+TEST(Client, GoesBackToTheDiskOfASnapshot) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    RealMachine machine(
+        "memsize = 64\nsata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = a.vuvu\n");
+    ASSERT_TRUE(machine.MakeDisk("a.vuvu", 4) && machine.MakeDisk("b.vuvu", 4));
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    EXPECT_TRUE(machine.Ask("ConfigParams.SetEntry name=sata0:0.fileName value=b.vuvu"));
+    EXPECT_TRUE(machine.Ask("Snapshot.Take displayName=a"));
+    EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=1"));
+    EXPECT_EQ(machine.Wait(), 0);
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    EXPECT_THAT(RunOnHost("grep sata0:0.fileName " + machine.Path("vm.qev")),
+                Optional(HasSubstr("\"a-000002.vuvu\"")));
+}
+
 TEST(Client, LeavesNoTraceOfAChangeThatFails) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;

@@ -43,8 +43,8 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
     SKIP_WITHOUT_LINUX();
     LinuxGuest guest(kSettings + "numvcpus = 2\nvprobe.enable = TRUE\n", "nokaslr");
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
-    const std::string symbols =
-        Define(guest, {"do_sys_openat2", "jiffies", "run_init_process", "saved_command_line"});
+    const std::string symbols = Define(guest, {"do_sys_openat2", "jiffies", "kptr_restrict",
+                                               "run_init_process", "saved_command_line"});
     // Its function is called from everywhere, and returns to more places than there are
     // breakpoints.
     if (RealMachine::GetClientObstacle().empty()) {
@@ -52,10 +52,10 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
         guest.Ask("VProbe.Load str='(vprobe GUEST:EXIT:0x" + line.substr(0, line.find(' ')) +
                   " 0)'");
     }
-    // Both processors open files, until the guest starts anew.
+    // Both processors open files, until gdb has the guest start anew.
     guest.Send(
         "for i in 1 2; do while true; do cat /proc/uptime; done >/dev/null & done; "
-        "(sleep 5; reboot -f) &\n");
+        "(until grep -q 2 /proc/sys/kernel/kptr_restrict; do sleep 0.1; done; reboot -f) &\n");
     const std::string output = RunGDB(guest, symbols + R"(
 info threads
 hbreak *$do_sys_openat2
@@ -67,6 +67,7 @@ delete
 watch *(unsigned long*)$jiffies
 continue
 delete
+set var *(int*)$kptr_restrict = 2
 hbreak *$run_init_process
 continue
 printf "runs %s\n", (char*)$rdi

@@ -80,10 +80,7 @@ TEST(LinuxFailedSync, IsAFailureToTheGuestToo) {
     sizeMB = 8;
     for (const Controller& controller : kControllers) {
         SCOPED_TRACE(controller.name);
-        guest.Run("until name=$(grep -lx " + std::to_string(sizeMB++ * 2048) +
-                  " /sys/block/*/size | cut -d/ -f4); [ -n \"$name\" ]; do sleep 0.1; done; "
-                  "ln -s /dev/$name /tmp/" +
-                  controller.name);
+        guest.Run("ln -s " + LinuxGuest::DiskOf(sizeMB++) + " /tmp/" + controller.name);
         guest.Run(write(controller));
         fail(controller);
         guest.Run("! " + write(controller));

@@ -120,7 +120,8 @@ TEST_P(LinuxNetwork, GetsAnAddressAndMovesDataBeforeAndAfterASuspension) {
     ASSERT_TRUE(guest.Boot());
     EXPECT_THAT(guest.Run("readlink /sys/class/net/eth0/device/driver"),
                 testing::EndsWith(std::string("/") + GetParam().driver + "\n"));
-    ASSERT_THAT(guest.Run("ip -4 address show eth0"), HasSubstr("10.0.2.15/24"));
+    // On a busy host the answer may come when there is a shell.
+    guest.Run("until ip -4 address show eth0 | grep 10.0.2.15/24; do sleep 0.1; done");
     EXPECT_THAT(guest.Run("grep eth0 /proc/interrupts"), HasSubstr(GetParam().interrupt));
     ExpectRoundTrip(guest, server, kTransferBytes);
     // TCP counts segments, IP the packets that it hands down: fewer when they are cut up below it.

@@ -15,8 +15,9 @@ using testing::Optional;
 
 namespace {
 
-constexpr char kMount[] =
-    "d=/dev/$(grep -lx 65536 /sys/block/*/size | cut -d/ -f4); mkdir -p /data; "
+const std::string kMount =
+    "d=" + LinuxGuest::DiskOf(32) +
+    "; mkdir -p /data; "
     "[ -n \"$(head -c 2048 $d | tr -d '\\0')\" ] || mke2fs $d >/dev/null; mount $d /data";
 
 class LinuxSnapshot : public testing::Test {

@@ -66,10 +66,9 @@ TEST_P(LinuxStalledDisk, HoldsUpOnlyThoseWhoUseIt) {
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 8, guest.Path("data")));
     ASSERT_TRUE(guest.Preload(kStallingCalls) && guest.Start() && guest.AwaitShell());
 
-    guest.Run(
-        "name=$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4); ln -s /dev/$name /tmp/disk; "
-        "cd /sys/block/$name; echo 1000 >queue/io_timeout; ! [ -e device/timeout ] || "
-        "echo 1 >device/timeout");
+    guest.Run("disk=" + LinuxGuest::DiskOf(8) +
+              "; ln -s $disk /tmp/disk; cd /sys/block/$(basename $disk); "
+              "echo 1000 >queue/io_timeout; ! [ -e device/timeout ] || echo 1 >device/timeout");
     const std::string startReaders =
         "for i in $(seq 0 16 112); do { dd if=/tmp/disk of=/tmp/part$i bs=64k count=16 skip=$i "
         "iflag=direct; touch /tmp/done$i; } 2>/dev/null & done";

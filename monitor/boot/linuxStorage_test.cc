@@ -105,11 +105,7 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
     const std::string discSum = MakeImage(guest.Path("disc.iso"), 2);
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 8, guest.Path("data")));
     ASSERT_TRUE(guest.Boot());
-    // Disks of one kind get their names in the order in which they answer.
-    // The slower ones may answer after the shell is there.
-    std::string name = guest.Run(
-        "for i in $(seq 300); do grep -lx 16384 /sys/block/*/size && break; sleep 0.1; done | "
-        "cut -d/ -f4");
+    std::string name = guest.Run("basename " + LinuxGuest::DiskOf(8));
     ASSERT_THAT(name, StartsWith(GetParam().dataDisk));
     name.pop_back();
     const std::string disk = "/dev/" + name;
@@ -198,6 +194,7 @@ TEST(LinuxSectors, AreOfTheDisksSize) {
     }
     DiskLib_Exit();
     ASSERT_TRUE(guest.Boot());
+    guest.Run("until [ $(grep -lx 16384 /sys/block/*/size | wc -l) = 5 ]; do sleep 0.1; done");
     EXPECT_EQ(guest.Run("head -c 8388608 /dev/urandom >/tmp/new; "
                         "for disk in $(grep -lx 16384 /sys/block/*/size | cut -d/ -f4); do "
                         "dd if=/tmp/new of=/dev/$disk bs=1M oflag=direct 2>/dev/null; "
@@ -288,10 +285,8 @@ TEST(LinuxFloppy, LosesNothingWhenTheHostIsFull) {
     guest.Run("modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done");
     guest.Send("dd if=/bin/busybox of=/dev/fd0 bs=1k count=600 conv=fsync; echo status=$?\n");
 
-    std::string messages;
-    for (int i = 0; i < 60 && messages.find("diskfull") == std::string::npos; i++) {
-        messages = guest.Ask("Bootstrap").value_or("diskfull");
-    }
+    ASSERT_TRUE(guest.AskUntil("Bootstrap", "diskfull"));
+    const std::string messages = guest.Ask("Bootstrap").value_or("");
     ASSERT_TRUE(RunOnHost("mount -o remount,size=4M " + small));
     const size_t number = messages.rfind("seq: ");
     ASSERT_NE(number, std::string::npos);
@@ -346,11 +341,9 @@ class PluggableGuest : public LinuxGuest {
     }
     // The guest finds the disk, reads it and writes it.
     void UseDisk() {
-        const std::string find = "$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4)";
-        EXPECT_EQ(sum_, Run("for i in $(seq 60); do [ " + find + " ] && break; sleep 1; done; " +
-                            "md5sum </dev/" + find));
+        EXPECT_EQ(sum_, Run("md5sum <" + DiskOf(kSizeMB)));
         EXPECT_EQ(Run("head -c 409600 /bin/busybox | md5sum"),
-                  Run("disk=/dev/" + find +
+                  Run("disk=" + DiskOf(kSizeMB) +
                       "; dd if=/bin/busybox of=$disk bs=4096 count=100 seek=200 oflag=direct "
                       "conv=fsync 2>/dev/null; dd if=$disk bs=4096 count=100 skip=200 iflag=direct "
                       "2>/dev/null | md5sum"));

@@ -28,22 +28,12 @@ class LinuxTools : public testing::Test {
     }
 };
 
-// Waits until the client sees the text among a module's fields.
-bool Await(const LinuxGuest& guest, const std::string& module, const std::string& text) {
-    for (int i = 0; i < 100; ++i) {
-        if (guest.Ask(module).value_or("").find(text) != std::string::npos) {
-            return true;
-        }
-    }
-    return false;
-}
-
 TEST_F(LinuxTools, ObeyAndReport) {
     LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + "machine.id = here\n");
     ASSERT_TRUE(Boot(&guest));
     guest.StartTools();
     EXPECT_EQ(guest.Run("guestTools rpc machine.id.get"), "1 here\n");
-    EXPECT_TRUE(Await(guest, "Tools", "stateChangeSupported: true\n"));
+    EXPECT_TRUE(guest.AskUntil("Tools", "stateChangeSupported: true\n"));
 
     // All virtual CPUs stop for it, also the one that asks.
     EXPECT_EQ(guest.Run("guestTools rpc disk.shrink; sleep 1; guestTools rpc disk.wiper.enable"),
@@ -60,11 +50,7 @@ TEST_F(LinuxTools, ObeyAndReport) {
     EXPECT_THAT(guest.Ask(login + "StartProgram progName=/bin/sh 'arguments=-c \"exit 7\"' 2>&1 "
                                   "|| true"),
                 Optional(HasSubstr("jol data = (")));
-    const std::string list = login + "ListProcesses 2>&1 || true";
-    for (int i = 0; i < 20 && guest.Ask(list).value_or("").find("EXIT=-1") != std::string::npos;) {
-        ++i;
-    }
-    EXPECT_THAT(guest.Ask(list), Optional(HasSubstr(" EXIT=7;")));
+    EXPECT_TRUE(guest.AskUntil(login + "ListProcesses 2>&1 || true", " EXIT=7;"));
 
     // The guest refuses to shut down, and does so when asked again.
     guest.Run("touch /tmp/refuse");
@@ -86,7 +72,7 @@ TEST_F(LinuxTools, SurviveNoiseAndASuspend) {
         EXPECT_EQ(guest.Run("guestTools noise 2500 " + std::string(seed)), "quiet\n");
     }
     guest.Run("until guestTools rpc 'log still here'; do sleep 0.5; done");
-    EXPECT_TRUE(Await(guest, "Tools", "stateChangeSupported: true\n"));
+    EXPECT_TRUE(guest.AskUntil("Tools", "stateChangeSupported: true\n"));
 
     // Nor does a flood of commands drown the host's own log.
     const size_t logged = guest.Log().size();
@@ -272,9 +258,9 @@ head -c 200000 /dev/urandom >/tmp/manifest
                     Optional(testing::_));
         EXPECT_EQ(guest.Wait(), 0);
         ASSERT_TRUE(Boot(&guest));
-        EXPECT_EQ(guest.Run("mkdir -p /data; mount -o ro $(for s in $(grep -lx 65536 "
-                            "/sys/block/*/size); do echo /dev/$(echo $s | cut -d/ -f4)1; done) "
-                            "/data; cat /data/state; ls /data/private 2>/dev/null; true"),
+        EXPECT_EQ(guest.Run("mkdir -p /data; d=" + LinuxGuest::DiskOf(32) +
+                            "1; until [ -e $d ]; do sleep 0.1; done; mount -o ro $d /data; "
+                            "cat /data/state; ls /data/private 2>/dev/null; true"),
                   *uid == '1' ? "rest\n/data/private\n" : "rest\n");
         guest.PowerOff();
     }
@@ -301,7 +287,7 @@ TEST_F(LinuxTools, AreReplaced) {
                           image + " " + tree));
     ASSERT_TRUE(Boot(&guest));
     guest.StartTools();
-    EXPECT_TRUE(Await(guest, "Tools", "state: 5\n"));
+    EXPECT_TRUE(guest.AskUntil("Tools", "state: 5\n"));
     EXPECT_EQ(guest.Run("cat /tmp/package"), "customise\n");
 
     const std::string install =
@@ -312,7 +298,7 @@ TEST_F(LinuxTools, AreReplaced) {
     EXPECT_EQ(guest.Run("guestTools rpc toolinstall.is_image_inserted; "
                         "guestTools rpc 'toolinstall.end 1'"),
               "1 1\n1 \n");
-    EXPECT_TRUE(Await(guest, "ToolsInstallManager", "installStatus: 0\n"));
+    EXPECT_TRUE(guest.AskUntil("ToolsInstallManager", "installStatus: 0\n"));
 
     guest.Run(R"(
 printf '#!/bin/sh\nexec sh "$@"\n' >/bin/bash
@@ -320,14 +306,14 @@ chmod +x /bin/bash
 guestTools rpc 'tools.capability.guest_temp_directory 1 /tmp/new'
 guestTools rpc 'tools.capability.auto_upgrade 1'
 guestTools rpc 'tools.set.version 10240')");
-    EXPECT_TRUE(Await(guest, "Tools", "version: 10240\n"));
+    EXPECT_TRUE(guest.AskUntil("Tools", "version: 10240\n"));
     EXPECT_THAT(guest.Ask(install + " isUpgrade=true"), Optional(std::string()));
     // Snapshots cut off what is being copied, which goes on afterwards.
     guest.Run("until [ -s /tmp/up/linux.iso ]; do sleep 0.05; done");
     for (int i = 0; i < 3; ++i) {
         EXPECT_THAT(guest.Ask("Snapshot.Take saveDeviceState=true"), Optional(testing::_));
     }
-    EXPECT_TRUE(Await(guest, "ToolsInstallManager", "lastInstallStatus: 1\n"));
+    EXPECT_TRUE(guest.AskUntil("ToolsInstallManager", "lastInstallStatus: 1\n"));
     EXPECT_EQ(guest.Run("md5sum </tmp/up/linux.iso"), RunOnHost("md5sum <" + image));
     EXPECT_THAT(guest.Run("cat /tmp/tools-upgrader.log"), HasSubstr("upgrader.run --default"));
     guest.PowerOff();
@@ -341,8 +327,7 @@ TEST_F(LinuxTools, TellWhichSpaceIsFree) {
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 32));
     ASSERT_TRUE(Boot(&guest));
     guest.StartTools();
-    guest.Run(R"(
-d=/dev/$(grep -lx 65536 /sys/block/*/size | cut -d/ -f4)
+    guest.Run("d=" + LinuxGuest::DiskOf(32) + R"(
 dd if=/dev/urandom of=$d bs=1M count=32 conv=fsync 2>/dev/null
 mkdir -p /drive/c
 zeros=$(head -c 64 /dev/zero | base64 | tr -d '\n')

@@ -28,6 +28,7 @@ constexpr const char* kSizes[] = {"memsize", "numvcpus"};
 constexpr std::string_view kPresent = ".present";
 constexpr char kSlot[] = ".pciSlotNumber";
 constexpr char kRedoLog[] = ".redo";
+constexpr char kMode[] = ".mode";
 
 std::string Setting(const MigrateSpec& spec, const std::string& name,
                     const std::string& defaultValue = "") {
@@ -167,12 +168,18 @@ void Add(const MigrateSpec& spec, const std::string& device) {
 
 // Of a device that both files have, what the guest's state goes with. A file that hasn't run the
 // machine, or not since its last start, would give adapters other slots, and disks new redo logs.
+// With a mode of its own, a disk would lose at the power-off what the guest means to keep.
 void TakeWhatGuestKnows(const MigrateSpec& spec, const std::string& device) {
     if (const std::string slot = Setting(spec, device + kSlot); !slot.empty()) {
         ConfigDB_SetText(slot.c_str(), "%s%s", device.c_str(), kSlot);
     }
     if (const std::string redoLog = Setting(spec, device + kRedoLog); File_IsFile(redoLog)) {
         ConfigDB_SetText(redoLog.c_str(), "%s%s", device.c_str(), kRedoLog);
+    }
+    const std::string mode = Setting(spec, device + kMode, "persistent");
+    if (IsHardDisk(spec, device) &&
+        mode != ConfigDB_GetString("persistent", "%s%s", device.c_str(), kMode)) {
+        ConfigDB_SetText(mode.c_str(), "%s%s", device.c_str(), kMode);
     }
 }
 

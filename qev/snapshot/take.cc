@@ -35,6 +35,7 @@
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/checkpoint/stateFiles.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
@@ -751,6 +752,12 @@ SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid) {
     const SnapshotError error = Snapshot_Revert(SnapshotQEV_GetMachine(), uid);
     if (!ConfigDB_Load(ConfigDB_GetConfigFilePath().value_or(""))) {
         Msg_Post(MsgSeverity::Error);
+    }
+    // A disk that waited for a power-on when the snapshot was taken would now replace the
+    // snapshot's.
+    if (!error.Failed() && !Checkpoint_FindVMStateFile()) {
+        HardwareSettings_ForgetWaiting();
+        ConfigDB_WriteConfig();
     }
     QEVVmdb_LoadConfig();
     SnapshotQEVReportChanged();

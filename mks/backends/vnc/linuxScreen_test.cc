@@ -268,10 +268,9 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
         ASSERT_TRUE(guest.AwaitShell());
         const std::unique_ptr<RfbClient> viewer = screen.Watch();
         const size_t blocks = kPixels * static_cast<size_t>(depth.bits) / 8 / 4096;
-        guest.Run(
-            "noise=/dev/$(grep -lx 8192 /sys/block/*/size | cut -d/ -f4);"
-            "printf '\\033[?25l' >/dev/tty1; dd if=$noise of=/dev/fb0 bs=4096 skip=" +
-            std::to_string(offset) + " count=" + std::to_string(blocks));
+        guest.Run("noise=" + LinuxGuest::DiskOf(4) +
+                  "; printf '\\033[?25l' >/dev/tty1; dd if=$noise of=/dev/fb0 bs=4096 skip=" +
+                  std::to_string(offset) + " count=" + std::to_string(blocks));
         offset += blocks;
 
         EXPECT_TRUE(viewer->WaitFor([&] { return picture.CountDifferences(viewer->pixels) == 0; }))

@@ -111,8 +111,8 @@ std::string LinuxGuest::Run(const std::string& command) {
 }
 
 std::string LinuxGuest::DiskOf(int megabytes) {
-    return "/dev/$(grep -lx " + std::to_string(megabytes * 2048) +
-           " /sys/block/*/size | cut -d/ -f4)";
+    return "/dev/$(until grep -lx " + std::to_string(megabytes * 2048) +
+           " /sys/block/*/size; do sleep 0.1; done | cut -d/ -f4)";
 }
 
 void LinuxGuest::ExpectCleanLog() {

@@ -41,9 +41,14 @@ class LinuxGuest : public RealMachine {
     [[nodiscard]] bool AwaitShell();  // after a reboot
     // What a command line prints. A status other than 0 fails the test.
     std::string Run(const std::string& command);
-    // A disk of this size, for command lines. The kernel names disks in the order in which they
-    // answer, which differs from boot to boot.
+    // The path of the disk of this size, for command lines. The kernel names disks in the order in
+    // which they answer, which differs from boot to boot, and some answer only when there is a
+    // shell. So the command line waits for the disk.
     static std::string DiskOf(int megabytes);
+    // Loads the driver of the PS/2 mouse, which takes a while to find it.
+    void FindMouse() {
+        Run("modprobe psmouse; until grep ImPS /proc/bus/input/devices; do sleep 0.1; done");
+    }
     // Has the program play the tools: the service and the process of the user at the screen. The
     // machine has kWithTools. `manners`: see guestTools.cc. Returns when the machine knows of them.
     void StartTools(const std::string& manners = "");

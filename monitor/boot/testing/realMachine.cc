@@ -185,6 +185,18 @@ std::optional<std::string> RealMachine::Ask(const std::string& request) const {
                      " " + request);
 }
 
+bool RealMachine::AskUntil(const std::string& request, const std::string& text) const {
+    std::optional<std::string> answer;
+    const bool isThere = RepeatUntil([&] {
+        answer = Ask(request);
+        return !answer || answer->find(text) != std::string::npos;
+    });
+    if (!isThere) {
+        Fail(request + " lacks \"" + text + "\": " + *answer);
+    }
+    return isThere && answer;
+}
+
 void RealMachine::Plug(const std::vector<std::string>& operations) const {
     EXPECT_TRUE(Ask("HotPlugManager.BeginBatch maxDurationSeconds=60"));
     for (const std::string& operation : operations) {

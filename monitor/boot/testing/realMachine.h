@@ -71,6 +71,8 @@ class RealMachine {
     // Has the example's client carry out an operation ("Serial.SetStartConnected ..."), or print
     // the fields of a module. Returns what it prints.
     std::optional<std::string> Ask(const std::string& request) const;
+    // Asks until the answer has the text. Fails the test when it doesn't come.
+    [[nodiscard]] bool AskUntil(const std::string& request, const std::string& text) const;
     // Has it carry out operations in a hot-plug batch.
     void Plug(const std::vector<std::string>& operations) const;
     static std::string GetClientObstacle();  // why there is no client; empty when there is one

@@ -476,14 +476,23 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
         {"scsi0:1.fileName", "b", false},
         {"scsi0:1.deviceType", "atapi-cdrom", false},
         {"scsi0:1.deviceType", "disk", true},
+        {"scsi0:1.fileName", "b", true},      // now it is the disk's
         {"scsi0.pciSlotNumber", "-1", true},  // though there is nothing to change
+        {"scsi0.virtualDev", nullptr, true},
+        {"scsi0:0.mode", nullptr, true},  // the same
+        {"scsi0.displayName", nullptr, false},
+        {"scsi0:1.present", "FALSE", true},
+        {"scsi1.Present", "TRUE", true},
+        {"scsi0.present", "TRUE", true},  // the same
+        {"serial0.present", "TRUE", false},
         {"fileName", "b", false},
         {"", "b", false},
     };
     for (const auto& test : cases) {
-        EXPECT_FALSE(HardwareSettings_Postpone(test.name, test.value)) << test.name;
+        const auto value = test.value == nullptr ? std::nullopt : std::optional(test.value);
+        EXPECT_FALSE(HardwareSettings_Postpone(test.name, value)) << test.name;
         AppState_Set(AppStateVariable::Checkpoint, APPSTATE_SUSPENDED);
-        EXPECT_EQ(HardwareSettings_Postpone(test.name, test.value), test.waits) << test.name;
+        EXPECT_EQ(HardwareSettings_Postpone(test.name, value), test.waits) << test.name;
         AppState_Set(AppStateVariable::Checkpoint, APPSTATE_NO_CHECKPOINT);
     }
     const auto waiting = [] {
@@ -497,18 +506,22 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
             false);
         return all;
     };
-    EXPECT_EQ(waiting(), "scsi0.virtualDev=pvscsi scsi0:0.FileName=b scsi0:1.deviceType=disk ");
+    EXPECT_EQ(waiting(),
+              "scsi0:0.FileName=b scsi0:1.deviceType=disk scsi0:1.fileName=b "
+              "scsi0.virtualDev=buslogic ");
     EXPECT_EQ(HardwareSettings_NewView()->GetString("", "scsi0:0.fileName"), "b");
     EXPECT_EQ(ConfigDB_GetString("", "scsi0:0.fileName"), "a");
     // The disk has moved. What waits is another one.
     AppState_Set(AppStateVariable::Checkpoint, APPSTATE_SUSPENDED);
     std::filesystem::remove(directory_.Path("a"));
     EXPECT_TRUE(HardwareSettings_Postpone("scsi0:0.fileName", "b"));
-    EXPECT_FALSE(HardwareSettings_MustWait("scsi0:0.fileName", "moved"));
+    EXPECT_FALSE(HardwareSettings_Postpone("scsi0:0.fileName", "moved"));
     AppState_Set(AppStateVariable::Checkpoint, APPSTATE_NO_CHECKPOINT);
-    HardwareSettings_Leave("scsi0:0.fileName", "a");
     HardwareSettings_Remove("scsi0:1");
-    EXPECT_EQ(waiting(), "scsi0.virtualDev=pvscsi ");
+    EXPECT_EQ(waiting(), "scsi0.virtualDev=buslogic ");
+    EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("scsi0:1.present"));
+    EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("scsi0.present"));
+    EXPECT_TRUE(ConfigDB_ForgetAtPowerOn("scsi1.present"));
     // The newest value counts, also when it needn't wait: the machine is off here.
     EXPECT_FALSE(HardwareSettings_Postpone("scsi0.virtualDev", "lsilogic"));
     EXPECT_EQ(waiting(), "");

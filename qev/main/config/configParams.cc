@@ -147,18 +147,19 @@ bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text
     if (!CheckName(name)) {
         return false;
     }
-    const bool waits = HardwareSettings_Postpone(name, value);
-    const Text before = ReadFromFile(name);
-    if (value && !waits) {
-        ConfigDB_SetAny(*value, name);
-    } else if (!value) {
-        const bool removed = ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
-        ConfigDB_UnsetInDictionary(ConfigLayer::NonPersistent, name);
-        if (!removed) {
-            ConfigParams_Refresh();
+    if (!HardwareSettings_Postpone(name, value)) {
+        const Text before = ReadFromFile(name);
+        if (value) {
+            ConfigDB_SetAny(*value, name);
+        } else {
+            const bool removed = ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
+            ConfigDB_UnsetInDictionary(ConfigLayer::NonPersistent, name);
+            if (!removed) {
+                ConfigParams_Refresh();
+            }
         }
+        NoteChange(name, before);
     }
-    NoteChange(name, before);
     ConfigDB_WriteConfig();
     return true;
 }

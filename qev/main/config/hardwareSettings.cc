@@ -20,10 +20,20 @@ constexpr std::string_view kPresent = ".present";
 constexpr std::string_view kSlot = ".pciSlotNumber";
 constexpr std::string_view kAnySlot = "-1";
 
-constexpr std::string_view kOfAdapters[] = {"virtualDev", "pciSlotNumber", "sharedBus",
-                                            "functions"};
-constexpr std::string_view kOfDisks[] = {"fileName", "deviceType", "mode", "writeThrough",
-                                         "digest"};
+struct Key {
+    std::string_view name;
+    std::string_view byDefault;
+};
+constexpr Key kOfAdapters[] = {
+    {"virtualDev", ""},  // the first type of its class
+    {"pciSlotNumber", kAnySlot},
+    {"sharedBus", "none"},
+    {"functions", "1"},
+};
+constexpr Key kOfDisks[] = {
+    {"fileName", ""},          {"deviceType", "disk"}, {"mode", "persistent"},
+    {"writeThrough", "FALSE"}, {"digest", "FALSE"},
+};
 
 bool HasGuest() {
     return PowerCycle_GetState().phase != PowerPhase::Off ||
@@ -34,6 +44,7 @@ bool HasGuest() {
 struct Setting {
     std::string device;
     std::string_view key;
+    std::string byDefault;
     bool isDisks;
 };
 
@@ -42,18 +53,22 @@ std::optional<Setting> Parse(const std::string& name) {
     const size_t dot = std::min(name.find('.'), name.size() - 1);
     const std::string device = name.substr(0, dot);
     FTConfigDevice disk;
-    const AdapterClass* row;
+    const AdapterClass* row = nullptr;
     int instance;
     const bool isDisks = FTConfig_ParseDeviceName(device, &disk);
     if (!isDisks && !Devices_ParseAdapterName(device, &row, &instance)) {
         return std::nullopt;
     }
-    const std::span<const std::string_view> keys =
-        isDisks ? std::span<const std::string_view>(kOfDisks) : kOfAdapters;
-    const auto key = std::ranges::find_if(keys, [&](std::string_view other) {
-        return StrUtil_EqualsNoCase(std::string_view(name).substr(dot + 1), other);
+    const std::span<const Key> keys = isDisks ? std::span<const Key>(kOfDisks) : kOfAdapters;
+    const auto key = std::ranges::find_if(keys, [&](const Key& other) {
+        return StrUtil_EqualsNoCase(std::string_view(name).substr(dot + 1), other.name);
     });
-    return key == keys.end() ? std::nullopt : std::optional(Setting{device, *key, isDisks});
+    if (key == keys.end()) {
+        return std::nullopt;
+    }
+    const bool isType = key->name == "virtualDev" && !row->virtualDevs.empty();
+    return Setting{device, key->name,
+                   std::string(isType ? row->virtualDevs.front().name : key->byDefault), isDisks};
 }
 
 // The disk of a suspended guest may have moved, and the guest can't go on before a client has told
@@ -69,13 +84,14 @@ bool IsNewPlace(const Setting& setting, const std::string& name, const std::stri
            Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value;
 }
 
-// A drive's medium may change at any time.
-bool HasDisk(const Setting& setting, const std::string& value) {
+// A drive's medium may change at any time, unless the drive is to become a disk: what comes with
+// that change is the disk's.
+bool HasDisk(const Setting& setting, Dictionary* changes) {
     const char* const disk = setting.device.c_str();
     const std::string type = ConfigDB_GetString("disk", "%s.deviceType", disk).value_or("disk");
     return ConfigDB_GetBool(false, "%s.present", disk) &&
-           (FTConfig_IsDiskType(type) ||
-            (setting.key == "deviceType" && FTConfig_IsDiskType(value)));
+           (FTConfig_IsDiskType(type) || FTConfig_IsDiskType(*Dictionary_GetString(
+                                             changes, type.c_str(), "%s.deviceType", disk)));
 }
 
 bool HasAdapter(const Setting& setting) {
@@ -85,19 +101,35 @@ bool HasAdapter(const Setting& setting) {
            Devices_IsInstancePresent(row->name, instance);
 }
 
+// Whether the machine has a device. Clients of the tree change that by hot plug
+// (qev/vmdb/requests/cfgState.cc), all others with effect from the next power-on.
+bool TellsPresence(const std::string& name) {
+    const std::string device = name.substr(0, name.find('.'));
+    FTConfigDevice disk;
+    const AdapterClass* row;
+    int instance;
+    return StrUtil_EqualsNoCase(name, device + std::string(kPresent)) &&
+           (FTConfig_ParseDeviceName(device, &disk) ||
+            (Devices_ParseAdapterName(device, &row, &instance) && instance >= row->fixedCount));
+}
+
 }  // namespace
 
-bool HardwareSettings_MustWait(const std::string& name, const std::string& value) {
+bool HardwareSettings_MustWait(const std::string& name, const std::string& value,
+                               Dictionary* changes) {
     const std::optional<Setting> setting = HasGuest() ? Parse(name) : std::nullopt;
     return setting &&
-           (setting->isDisks ? HasDisk(*setting, value) && !IsNewPlace(*setting, name, value)
+           (setting->isDisks ? HasDisk(*setting, changes) && !IsNewPlace(*setting, name, value)
                              : HasAdapter(*setting));
 }
 
 void HardwareSettings_Leave(const std::string& name, const std::string& value) {
     // Clients whose copy of the settings is older than the adapter's slot leave the choice open.
     const bool isOpen = value == kAnySlot && StrUtil_EndsWith(name, kSlot);
-    if (isOpen || value == ConfigDB_GetAsString("%s", name.c_str()).value_or("")) {
+    const std::optional<Setting> setting = Parse(name);
+    if (isOpen ||
+        value ==
+            ConfigDB_GetAsString("%s", name.c_str()).value_or(setting ? setting->byDefault : "")) {
         ConfigDB_ForgetAtPowerOn(name);
     } else if (Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value) {
         ConfigDB_SetAtPowerOn(name, value);
@@ -105,23 +137,40 @@ void HardwareSettings_Leave(const std::string& name, const std::string& value) {
 }
 
 bool HardwareSettings_Postpone(const std::string& name, const std::optional<std::string>& value) {
-    const bool mustWait = value && HardwareSettings_MustWait(name, *value);
+    if (TellsPresence(name)) {
+        const bool isWanted = Dictionary_StringToBool(value.value_or("FALSE")).value_or(false);
+        ConfigDB_ForgetAtPowerOn(name);
+        if (HasGuest() && isWanted != ConfigDB_GetBool(false, "%s", name.c_str())) {
+            ConfigDB_SetAtPowerOn(name, isWanted ? "TRUE" : "FALSE");
+        }
+        return HasGuest();
+    }
+    const std::optional<Setting> setting = Parse(name);
+    if (!setting) {
+        return false;
+    }
+    const std::string wanted = value.value_or(setting->byDefault);
+    const DictionaryPtr changes = HardwareSettings_CopyWaiting();
+    Dictionary_SetText(changes.get(), wanted.c_str(), "%s", name.c_str());
+    const bool mustWait = HardwareSettings_MustWait(name, wanted, changes.get());
     if (mustWait) {
-        HardwareSettings_Leave(name, *value);
-    } else if (Parse(name)) {
+        HardwareSettings_Leave(name, wanted);
+    } else {
         ConfigDB_ForgetAtPowerOn(name);  // or the older value would come back
     }
     return mustWait;
 }
 
 void HardwareSettings_Remove(const std::string& device) {
+    const bool hasGone = ConfigDB_GetBool(false, "%s.present", device.c_str());
     ConfigDB_UnsetByPrefix("%s.", device.c_str());
     ConfigDB_UnsetByPrefix("sched.%s.", device.c_str());
     Dictionary_Iterate(
         ConfigDBCopyAtPowerOn().get(),
-        [&device](const std::string& name, const std::string&, int) {
-            // A disk that is there for a while goes at the next power-on, whatever comes before.
-            if (StrUtil_StartsWithNoCase(name, device + ".") && !StrUtil_EndsWith(name, kPresent)) {
+        [&](const std::string& name, const std::string&, int) {
+            // A disk that is about to come for a while goes at the next power-on.
+            if (StrUtil_StartsWithNoCase(name, device + ".") &&
+                (hasGone || !StrUtil_EndsWith(name, kPresent))) {
                 ConfigDB_ForgetAtPowerOn(name);
             }
             return true;
@@ -141,6 +190,16 @@ DictionaryPtr HardwareSettings_CopyWaiting() {
         },
         false);
     return waiting;
+}
+
+void HardwareSettings_ForgetWaiting() {
+    Dictionary_Iterate(
+        HardwareSettings_CopyWaiting().get(),
+        [](const std::string& name, const std::string&, int) {
+            ConfigDB_ForgetAtPowerOn(name);
+            return true;
+        },
+        false);
 }
 
 std::unique_ptr<CfgView> HardwareSettings_NewView() {

@@ -222,6 +222,7 @@ void RemovalStunned(void*, int result) {
         }
         Device_UnregisterCheckpoint(device);
         ConfigDB_SetBool(false, "%s.present", device->name.c_str());
+        ConfigDB_ForgetAtPowerOn(device->name + ".present");
         device->registration->removalState = DeviceRemoval::Removed;
         RefreshClassOf(device->name);
     }

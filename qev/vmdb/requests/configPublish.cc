@@ -231,7 +231,7 @@ VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change)
     }
     const DictionaryPtr later = Dictionary_Create();
     ForEach(staged, [&](const std::string& name, const std::string& value) {
-        if (HardwareSettings_MustWait(name, value)) {
+        if (HardwareSettings_MustWait(name, value, staged.get())) {
             Dictionary_SetText(later.get(), value.c_str(), "%s", name.c_str());
         }
     });
