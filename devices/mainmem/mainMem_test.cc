@@ -260,6 +260,39 @@ TEST_F(MainMem, TakesAtOnceOnlyWhatTheHostCanSpare) {
     hostMayRefusePages = false;
 }
 
+// A machine that moves here sends all of its pages, whatever others use meanwhile.
+TEST_F(MainMem, PagesThatArriveLeaveTheHostItsOwn) {
+    constexpr uint64_t kMB = 1 << 20;
+    const struct {
+        uint64_t freeMBAtFirst, freeMB, freeSwapMB;
+        bool areTaken;
+    } cases[] = {
+        {100, 150, 0, false},
+        {100, 170, 0, true},
+        {100, 100, 70, true},
+        {230, 10, 0, true},
+    };
+    const std::vector<uint8_t> pages(kMB, 7);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        host = {.freeBytes = row.freeMBAtFirst * kMB};
+        const auto file = MainMemPageFile::CreateInMemory(64 * kMB, MainMemStorage::Reserved);
+        ASSERT_NE(file, nullptr);
+        host = {.freeBytes = row.freeMB * kMB, .freeSwapBytes = row.freeSwapMB * kMB};
+        EXPECT_EQ(file->Write(0, pages), row.areTaken);
+        EXPECT_EQ(TakePending(), row.areTaken ? std::vector<std::string>()
+                                              : std::vector<std::string>{"msg.mainMem.hostIsFull"});
+        host = {.freeBytes = 0};  // somebody has taken the rest
+        uint64_t offset = kMB;
+        while (offset < 64 * kMB && file->Write(offset, pages)) {
+            offset += kMB;
+        }
+        EXPECT_EQ(offset, kMB * (file->IsFullyAllocated() ? 64 : row.areTaken ? 32 : 1));
+        TakePending();
+    }
+    host = kLargeHost;
+}
+
 TEST_F(MainMem, AnImageThatIsTakenOverHasRoomForAllPages) {
     constexpr uint64_t kBytes = 4 << 20;
     const std::string path = *MainMemGetNamedPageFilePath();

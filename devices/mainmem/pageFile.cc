@@ -44,6 +44,9 @@ uint64_t AllocatedBytes(const struct stat& status) {
     return static_cast<uint64_t>(status.st_blocks) * kStatBlockBytes;
 }
 
+// The host's memory is taken in such steps, between which others may have taken theirs.
+constexpr uint64_t kStepBytes = uint64_t{32} << kMainMemMBShift;
+
 // To set aside what others use would make the kernel end them.
 bool CanSpare(const HostMemory& host, uint64_t bytes) {
     constexpr uint64_t kHostsOwnBytes = uint64_t{128} << kMainMemMBShift;
@@ -92,7 +95,6 @@ int SetRoomAside(int file, uint64_t start, uint64_t bytes) {
 // The same in the host's memory, in steps: machines that start at the same time all find it free.
 // EAGAIN when others have taken it meanwhile.
 int SetMemoryAside(int file, uint64_t bytes, uint64_t missing) {
-    constexpr uint64_t kStepBytes = uint64_t{32} << kMainMemMBShift;
     int error = 0;
     for (uint64_t done = 0; done < bytes && error == 0; done += kStepBytes) {
         const uint64_t left = bytes - done;
@@ -201,8 +203,8 @@ int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
         return errno;
     }
     const uint64_t missing = bytes_ - std::min(AllocatedBytes(status), bytes_);
-    const bool isInMemory = volume.f_type == TMPFS_MAGIC;
-    if (isInMemory) {
+    inMemory_ = volume.f_type == TMPFS_MAGIC;
+    if (inMemory_) {
         const HostRoom room = FindHostRoom(missing);
         if (room == HostRoom::Never) {
             return ENOMEM;
@@ -211,8 +213,8 @@ int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
     }
     int error = 0;
     if (storage == MainMemStorage::Reserved) {
-        error = isInMemory ? SetMemoryAside(file_.Get(), bytes_, missing)
-                           : SetRoomAside(file_.Get(), 0, bytes_);
+        error = inMemory_ ? SetMemoryAside(file_.Get(), bytes_, missing)
+                          : SetRoomAside(file_.Get(), 0, bytes_);
         if (error == 0) {
             return 0;
         }
@@ -230,7 +232,7 @@ int MainMemPageFile::Reserve(MainMemStorage storage, MainMemHoles holes) {
     }
     if (volume.f_bsize <= 0 || volume.f_bavail <= missing / static_cast<uint64_t>(volume.f_bsize)) {
         Warning("MainMem: Pagefile size (%lu MB) exceeds free space.\n", bytes_ >> kMainMemMBShift);
-        return isInMemory || holes == MainMemHoles::Refused ? ENOSPC : 0;
+        return inMemory_ || holes == MainMemHoles::Refused ? ENOSPC : 0;
     }
     return 0;
 }
@@ -396,7 +398,31 @@ bool MainMemPageFile::Read(uint64_t offset, std::span<uint8_t> buffer) const {
     return MoveAll(pread, file_.Get(), offset, buffer);
 }
 
+// For pages that come one after the other, whether the guest will need them or not. The host may
+// have less than they are, and would end other programs for the rest.
+bool MainMemPageFile::TakeFromHost(uint64_t bytes) {
+    if (bytes > sparedBytes_) {
+        HostMemory host = HostMemory_Get();
+        const uint64_t freeBytes = host.freeBytes;
+        host.freeBytes += std::min(host.freeSwapBytes, UINT64_MAX - host.freeBytes);
+        if (!CanSpare(host, std::max(bytes, kStepBytes))) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.mainMem.hostIsFull)The host has too little free memory for the "
+                "virtual machine: only %s are left.\n",
+                Msg_FormatByteSize(freeBytes).c_str());
+            return false;
+        }
+        sparedBytes_ = std::max(bytes, kStepBytes);
+    }
+    sparedBytes_ -= bytes;
+    return true;
+}
+
 bool MainMemPageFile::Write(uint64_t offset, std::span<const uint8_t> data) {
+    if (inMemory_ && !fullyAllocated_ && !TakeFromHost(data.size())) {
+        errno = ENOMEM;
+        return false;
+    }
     return MoveAll(pwrite, file_.Get(), offset, data);
 }
 

@@ -44,7 +44,8 @@ class MainMemPageFile {
     bool IsFullyAllocated() const { return fullyAllocated_; }  // it had no holes when it was made
 
     // Copy pages without touching them in the mapping, where the first touch of each may take the
-    // host longer than the copy. False on failure, with errno.
+    // host longer than the copy. False on failure, with errno. Write takes no memory that the host
+    // can't spare: it then fails with ENOMEM, and a pending message.
     [[nodiscard]] bool Read(uint64_t offset, std::span<uint8_t> buffer) const;
     [[nodiscard]] bool Write(uint64_t offset, std::span<const uint8_t> data);
 
@@ -73,6 +74,7 @@ class MainMemPageFile {
     int Reserve(MainMemStorage storage, MainMemHoles holes);
     bool Grow(MainMemStorage storage, MainMemHoles holes);
     bool Map();
+    bool TakeFromHost(uint64_t bytes);
 
     const Kind kind_;
     const uint64_t bytes_;
@@ -82,6 +84,8 @@ class MainMemPageFile {
     uint8_t* base_ = nullptr;
     bool keep_ = false;
     bool fullyAllocated_ = false;
+    bool inMemory_ = false;     // of the host, whatever the kind
+    uint64_t sparedBytes_ = 0;  // that Write may still take before it looks at the host again
     std::unique_ptr<MainMemSpaceMonitor> fileMonitor_;
     std::unique_ptr<MainMemSpaceMonitor> machineMonitor_;
 };

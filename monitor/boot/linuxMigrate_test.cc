@@ -125,7 +125,15 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     CopyConfiguration(source, destination);
     std::future<std::string> received = AskToReceive(&destination);
     ASSERT_TRUE(destination.AwaitLog("waiting for data"));
-    EXPECT_THAT(Move(source), HasSubstr("done"));
+    // The guest has its disk while the destination hangs.
+    kill(destination.Pid(), SIGSTOP);
+    const size_t logged = source.Log().size();
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_TRUE(source.AwaitLog("from state 1 to 2", logged));
+    source.Run("sleep 1; cp /kept /copy; sync");
+    EXPECT_EQ(std::future_status::timeout, moved.wait_for(std::chrono::seconds(0)));
+    kill(destination.Pid(), SIGCONT);
+    EXPECT_THAT(moved.get(), HasSubstr("done"));
     EXPECT_EQ(0, source.Wait());
     EXPECT_THAT(received.get(), HasSubstr("done"));
     ASSERT_TRUE(destination.Reconnect());
@@ -379,13 +387,56 @@ TEST(Migrate, AMachineGoesToNobodyWhoDoesNotKnowTheSecret) {
     }
     RealMachine source("memsize = \"32\"");
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
-    FILE* const peer =
-        popen((kPeer + std::string("destination ") + kId + " ignorant").c_str(), "r");
-    char line[16];
-    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
-    EXPECT_THAT(Move(source), HasSubstr("isn't the destination"));
-    EXPECT_EQ(0, pclose(peer));
+    const struct {
+        const char* peer;
+        const char* reason;
+    } cases[] = {{"ignorant", "isn't the destination"}, {"silent", "doesn't answer"}};
+    for (const auto& row : cases) {
+        FILE* const peer =
+            popen((kPeer + std::string("destination ") + kId + " " + row.peer).c_str(), "r");
+        char line[16];
+        ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+        EXPECT_THAT(Move(source), HasSubstr(row.reason));
+        EXPECT_EQ(0, pclose(peer));
+    }
     EXPECT_THAT(source.Log(), Not(HasSubstr("from state 2 to 4")));
+    Ask(source, "PowerState.InitiateReset opType=2");
+    EXPECT_TRUE(source.Expect("No drive can boot."));
+}
+
+// Loaded into a destination whose host has almost no memory left.
+constexpr char kFullHost[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <stdio.h>
+#include <string.h>
+FILE *fopen64(const char *path, const char *mode) {
+    FILE *(*next)(const char *, const char *) = dlsym(RTLD_NEXT, "fopen64");
+    if (strcmp(path, "/proc/meminfo") != 0) return next(path, mode);
+    FILE *file = tmpfile();
+    fputs("MemTotal: 4000000 kB\nMemAvailable: 50000 kB\n", file);
+    rewind(file);
+    return file;
+}
+)";
+
+// The other programs there would be ended for it.
+TEST(Migrate, AMachineGoesOnWhereItIsWhenTheOtherHostIsFull) {
+    for (const std::string& obstacle : {Obstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
+    }
+    RealMachine source("memsize = \"32\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    RealMachine destination("");
+    CopyConfiguration(source, destination);
+    ASSERT_TRUE(destination.Preload(kFullHost));
+    std::future<std::string> received = AskToReceive(&destination);
+    ASSERT_TRUE(destination.AwaitLog("waiting for data"));
+    EXPECT_THAT(Move(source), Not(HasSubstr("done")));
+    EXPECT_THAT(received.get(), HasSubstr("too little free memory"));
+    EXPECT_EQ(1, destination.Wait());
     Ask(source, "PowerState.InitiateReset opType=2");
     EXPECT_TRUE(source.Expect("No drive can boot."));
 }

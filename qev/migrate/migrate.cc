@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "devices/disk/disk.h"
+#include "devices/mainmem/backing.h"
 #include "devices/mainmem/mainMem.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
@@ -568,12 +569,20 @@ bool MigrateWaitForData() {
     return true;
 }
 
+bool FailStart(const char* reason) {
+    return FailWait(MsgList_Create(
+        "@&!*@*@(msg.checkpoint.initmigration)Failed to start migration: %s.\n", reason));
+}
+
 bool Receive() {
     MigrateHostLog(HostlogState::Immigrating);
+    // The source doesn't stop the guest for a host that can't hold it, nor while this one makes
+    // room.
+    if (!MainMem_AllocBacking(MainMemStorage::Reserved)) {
+        return FailStart("There is no room for the memory of the virtual machine");
+    }
     if (!MigrateHosted_Listen(record.spec)) {
-        return FailWait(
-            MsgList_Create("@&!*@*@(msg.checkpoint.initmigration)Failed to start migration: %s.\n",
-                           "The port for migrations is not available"));
+        return FailStart("The port for migrations is not available");
     }
     // Until the guest runs here, its machine is the one at the source.
     ConfigDB_SetBool(true, "%s", kDisabledKey);

@@ -21,6 +21,7 @@
 #include "lib/misc/err.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/page.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/migrate/migrateWire.h"
@@ -118,17 +119,29 @@ struct {
     int64_t deadlineUs = INT64_MAX;
 } source;
 
+void OnNoAnswer(void*);
+
+void ForgetConnecting() {
+    Poll_CallbackRemove(PollMaskMainThread, 0, OnNoAnswer, nullptr, PollRTime);
+    source.connected = nullptr;
+}
+
 void EndConnecting(const char* error) {
-    if (const MigrateConnectedFn connected = std::exchange(source.connected, nullptr)) {
+    if (error != nullptr) {
+        CloseConnection();
+    }
+    if (const MigrateConnectedFn connected = source.connected) {
+        ForgetConnecting();
         connected(error);
     }
 }
+
+void OnNoAnswer(void*) { EndConnecting("The destination doesn't answer"); }
 
 // Later failures show in the calls that wait.
 void OnSourceError(AsyncSocketError error, AsyncSocket* asock, void*) {
     Log("MIGRATE: Error %d on socket %p!\n", error, static_cast<void*>(asock));
     if (source.connected != nullptr) {
-        CloseConnection();
         EndConnecting(AsyncSocket_Err2String(error));
     }
 }
@@ -168,42 +181,44 @@ bool IsAnswerTo(MigrateMessage type, const MigrateHeader& answer, size_t dataLen
     return true;
 }
 
-bool AwaitAnswer(MigrateMessage type, std::span<uint8_t> data = {}) {
+bool AwaitAnswer(MigrateMessage type) {
     MigrateHeader answer;
-    AsyncSocketError error = ReceiveHeader(&answer, source.deadlineUs);
-    const bool isAnswer = error == ASOCKERR_SUCCESS && IsAnswerTo(type, answer, data.size());
-    if (isAnswer) {
-        error = ReceiveAll(data, source.deadlineUs);
-    }
+    const AsyncSocketError error = ReceiveHeader(&answer, source.deadlineUs);
     if (error != ASOCKERR_SUCCESS) {
         Log("MIGRATE: Failure waiting for response to %s\n", MigrateMessage_Name(type));
     }
-    if (error != ASOCKERR_SUCCESS || !isAnswer) {
+    if (error != ASOCKERR_SUCCESS || !IsAnswerTo(type, answer)) {
         CloseConnection();
         return false;
     }
     return true;
 }
 
-// Announces the machine. False unless whoever answers knows the secret.
-bool Introduce() {
+// ---- The source introduces itself --------------------------------------------------------------
+//
+// The guest runs meanwhile and needs this thread, in the middle of an access to a disk, say. So
+// nothing here waits: the answer comes through the poll loop, and there is always room for the two
+// short messages that are sent.
+
+struct {
     MigrateHello hello;
-    const uint64_t numPages = GuestBytes() / kPageSize;
-    memcpy(hello.data(), &numPages, sizeof numPages);
+    MigrateHeaderBytes answerHeader;
     MigrateHelloAnswer answer;
-    if (CryptoRandom_GetBytes(std::span(hello).subspan(sizeof numPages)) != CryptoError::Success ||
-        !SendMessage(MIGRATE_PRECOPY_START, hello) || !AwaitAnswer(MIGRATE_PRECOPY_START, answer)) {
-        Log("MIGRATE: Couldn't initiate precopy!\n");
-        return false;
-    }
-    const auto random = std::span(answer).first<kMigrateRandomBytes>();
+} introduction;
+
+void EndWithStranger() { EndConnecting("The process that answers there isn't the destination"); }
+
+// False unless whoever has answered knows the secret, and may know that we do.
+bool ProveOurselves() {
+    const auto random = std::span(introduction.answer).first<kMigrateRandomBytes>();
     const auto prove = [&](MigrateSide side) {
-        return MigrateProof_Make(side, spec.secret, spec.migrationId, hello, random);
+        return MigrateProof_Make(side, spec.secret, spec.migrationId, introduction.hello, random);
     };
     const std::optional<MigrateProof> theirs = prove(MigrateSide::Destination);
     const std::optional<MigrateProof> ours = prove(MigrateSide::Source);
     if (!theirs || !ours ||
-        !CryptoKeyedHash_Equal(*theirs, std::span(answer).subspan<kMigrateRandomBytes>())) {
+        !CryptoKeyedHash_Equal(*theirs,
+                               std::span(introduction.answer).subspan<kMigrateRandomBytes>())) {
         Log("MIGRATE: The destination doesn't know the migration's secret.\n");
         return false;
     }
@@ -214,15 +229,41 @@ bool Introduce() {
     return true;
 }
 
+void OnAnswer(void*, int, AsyncSocket* asock, void*) {
+    AsyncSocket_CancelRecvEx(asock, nullptr, nullptr, nullptr, true);  // AwaitAnswer reads on
+    if (ProveOurselves()) {
+        EndConnecting(nullptr);
+    } else {
+        EndWithStranger();
+    }
+}
+
+void OnAnswerHeader(void*, int, AsyncSocket* asock, void*) {
+    const MigrateHeader header = MigrateHeader_Decode(introduction.answerHeader);
+    if (!IsAnswerTo(MIGRATE_PRECOPY_START, header, introduction.answer.size()) ||
+        AsyncSocket_Recv(asock, introduction.answer.data(),
+                         static_cast<int>(introduction.answer.size()), OnAnswer,
+                         nullptr) != ASOCKERR_SUCCESS) {
+        EndWithStranger();
+    }
+}
+
 void OnConnected(AsyncSocket* asock, void*) {
     AsyncSocket_UseNodelay(asock, true);
     source.deadlineUs = NowUs() + kIntroductionTimeUs;
-    if (Introduce()) {
-        EndConnecting(nullptr);
-    } else if (source.connected != nullptr) {
-        CloseConnection();
-        EndConnecting("The process that answers there isn't the destination");
+    const uint64_t numPages = GuestBytes() / kPageSize;
+    memcpy(introduction.hello.data(), &numPages, sizeof numPages);
+    if (CryptoRandom_GetBytes(std::span(introduction.hello).subspan(sizeof numPages)) !=
+            CryptoError::Success ||
+        !SendMessage(MIGRATE_PRECOPY_START, introduction.hello) ||
+        AsyncSocket_Recv(asock, introduction.answerHeader.data(), kMigrateHeaderBytes,
+                         OnAnswerHeader, nullptr) != ASOCKERR_SUCCESS) {
+        Log("MIGRATE: Couldn't initiate precopy!\n");
+        EndWithStranger();
+        return;
     }
+    VERIFY(Poll_Callback(PollMaskMainThread, 0, OnNoAnswer, nullptr, PollRTime, kIntroductionTimeUs,
+                         nullptr) == PollSuccess);
 }
 
 // True when the other end has gone for certain, after reading nothing more than has been answered.
@@ -356,7 +397,7 @@ bool HandleStranger(Peer* peer) {
                 return false;
             }
             AdoptSource(peer);
-            return MainMem_AllocBacking(MainMemStorage::Reserved);
+            return true;
         default:
             Log("MIGRATE: Refused a message from somebody who hasn't proved to be the source.\n");
             return false;
@@ -657,7 +698,7 @@ bool MigrateHosted_TakeOver(int timeoutMs) {
 }
 
 void MigrateHosted_Close() {
-    source.connected = nullptr;
+    ForgetConnecting();
     StopListening();
     while (!destination.peers.empty()) {
         DropPeer(&destination.peers.front());

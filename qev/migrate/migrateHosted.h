@@ -64,6 +64,7 @@ MigrateHandOver MigrateHosted_HandOver(int64_t patienceS);
 
 // The destination's side.
 
+// Main memory has its paging file already.
 [[nodiscard]] bool MigrateHosted_Listen(const MigrateSpec& spec);
 enum class MigrateReceived { Nothing, Some, All, Failed };
 struct MigrateProgress {

@@ -6,7 +6,7 @@
     migratePeer.py source ID PAGES CASE      sends a machine of so many pages, as one of CASES
 
 The migration's secret is "ID of the test's migration". MESSAGE "ignorant" takes everything without
-knowing it.
+knowing it, and "silent" without an answer.
 """
 import hashlib
 import hmac
@@ -38,7 +38,7 @@ def prove(side, migration, hello, random):
     return hmac.digest(f"{migration} of the test's migration".encode(), text, "sha256")
 
 
-def pretend_destination(migration):
+def pretend_destination(manner):
     """Takes port 8000 and whatever comes, like somebody who has the header from the network."""
     with socket.create_server(("127.0.0.1", 8000)) as server:
         print("listening", flush=True)
@@ -46,7 +46,8 @@ def pretend_destination(migration):
     header = bytearray(receive(sock, HEADER.size))
     receive(sock, 32)
     header[28:32] = struct.pack("<I", 56)
-    sock.sendall(header + bytes(56))
+    if manner == "ignorant":
+        sock.sendall(header + bytes(56))
     sys.exit(4 if sock.recv(1) else 0)  # nothing more may come
 
 
@@ -170,8 +171,8 @@ def source(migration, pages, case):
     peer.expect_end()
 
 
-if sys.argv[1] == "destination" and sys.argv[3] == "ignorant":
-    pretend_destination(int(sys.argv[2]))
+if sys.argv[1] == "destination" and sys.argv[3] in ("ignorant", "silent"):
+    pretend_destination(sys.argv[3])
 elif sys.argv[1] == "destination":
     destination(int(sys.argv[2]), globals()[sys.argv[3]])
 elif sys.argv[1] == "taker":
