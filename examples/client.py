@@ -323,9 +323,9 @@ def quote(text):
 
 
 def describe_devices(machine):
-    """The machine's devices, which the file that it moves to may lack, and what waits for its next start.
+    """What the file that the machine moves to may lack: devices, and what waits for the next start.
 
-    Their files have full paths.
+    Files have full paths.
     """
     client = Client(connect(machine))
     fields = next(read_fields(client, load_messages("ConfigParams"), "ConfigParams", client.finish))

@@ -367,7 +367,13 @@ bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
     for (const addrinfo* it = addresses.get(); it != nullptr; it = it->ai_next) {
         Descriptor socket(::socket(it->ai_family, SOCK_STREAM | kSocketFlags, 0));
         if (socket && FdUtil_Connect(socket.Get(), it->ai_addr, it->ai_addrlen, kTimeoutMs)) {
-            TakeServer(std::move(socket), it->ai_addr, it->ai_addrlen);
+            // "0.0.0.0" has led to the loopback interface, where others may be next.
+            sockaddr_storage reached = {};
+            auto* const name = reinterpret_cast<sockaddr*>(&reached);
+            socklen_t length = it->ai_addrlen;
+            memcpy(name, it->ai_addr, length);
+            getpeername(socket.Get(), name, &length);
+            TakeServer(std::move(socket), name, length);
             return true;
         }
     }

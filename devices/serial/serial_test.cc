@@ -372,9 +372,11 @@ TEST_F(Serial, ConnectsAgainWhenTheOtherProgramIsBack) {
         {"pipe", path_, reinterpret_cast<const sockaddr*>(&local), sizeof local},
         {"network", "localhost:" + std::to_string(port.Number()),
          reinterpret_cast<const sockaddr*>(&network), sizeof network},
+        {"network", "0.0.0.0:" + std::to_string(port.Number()),
+         reinterpret_cast<const sockaddr*>(&network), sizeof network},
     };
     for (const auto& test : cases) {
-        SCOPED_TRACE(test.type);
+        SCOPED_TRACE(test.name);
         const auto listenAgain = [&] {
             std::filesystem::remove(path_);
             Descriptor fd(socket(test.address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
