@@ -203,7 +203,7 @@ TEST(FTConfig, LeavesTheBackupEncrypted) {
 
     std::string text;
     ASSERT_TRUE(Dictionary_WriteToBuffer(backup.get(), DictionaryEncrypt::Yes, &text));
-    EXPECT_THAT(text, Not(HasSubstr("512")));
+    EXPECT_THAT(text, Not(HasSubstr("memsize")));
     const DictionaryPtr loaded = Dict(text);
     EXPECT_FALSE(sync(loaded.get())) << "what is sealed would be lost";
     ASSERT_TRUE(Dictionary_Unlock(loaded.get(), nullptr, &ring, nullptr));

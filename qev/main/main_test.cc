@@ -205,11 +205,11 @@ TEST(Main, RunsForAnOrdinaryUserWithoutRootsHelp) {
 }
 
 TEST(Main, KeepsSecretsOutOfTheLog) {
-    const Process process("-s RemoteDisplay.vnc.key=abc -s other=def idle.qev");
+    const Process process("-s RemoteDisplay.vnc.key=sesame -s other=def idle.qev");
     EXPECT_EQ(process.Wait(), 0);
     const std::string log = process.Read("zorvan.log");
     EXPECT_THAT(log, HasSubstr("\"RemoteDisplay.vnc.key=<not printed>\" \"-s\" \"other=def\""));
-    EXPECT_THAT(log, Not(HasSubstr("abc")));
+    EXPECT_THAT(log, Not(HasSubstr("sesame")));
 }
 
 TEST(Main, RedirectsItsStreams) {
