@@ -285,19 +285,21 @@ bool IsSnapshotFile(const SnapshotSession& session, const std::set<std::string>&
         return false;
     }
     const bool isNamedLikeOurs = IsNamedLikeOurs(session, links, name);
-    const bool isNamedByAnother =
-        IsNamedByAnother(session, directory, File_DropExtension(name) + ".");
-    if (directory == session.directory) {
-        return isNamedLikeOurs || !isNamedByAnother;
+    const bool isBesideMachine = directory == session.directory;
+    if (isBesideMachine && isNamedLikeOurs) {
+        return true;
+    }
+    if (IsNamedByAnother(session, directory, File_DropExtension(name) + ".")) {
+        return false;
+    }
+    if (isBesideMachine) {
+        return true;
     }
     const bool isPlaceForOurs =
         directory == session.workingDir || std::ranges::any_of(links, [&](const std::string& link) {
             return DiskLibPathDirectory(link) == directory;
         });
     const bool isLikeOurs = isPlaceForOurs && isNamedLikeOurs;
-    if (isNamedByAnother) {
-        return false;
-    }
     if (isLikeOurs && IsBelow(session.directory, directory)) {
         return true;
     }

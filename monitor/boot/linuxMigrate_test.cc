@@ -350,10 +350,9 @@ ssize_t write(int fd, const void *buffer, size_t size) {
 // The destination has opened the disk, and then takes longer than the source may wait. The guest's
 // writes are in a file that either side would delete at the machine's power-off.
 TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
-    for (const std::string& obstacle : {Obstacle(), RealMachine::GetPreloadObstacle()}) {
-        if (!obstacle.empty()) {
-            GTEST_SKIP() << obstacle;
-        }
+    const std::string obstacle = Obstacle() + RealMachine::GetPreloadObstacle();
+    if (!obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
     }
     RealMachine storage("");
     ASSERT_TRUE(storage.MakeDisk("shared.vuvu", 16));
@@ -422,10 +421,9 @@ FILE *fopen64(const char *path, const char *mode) {
 
 // The other programs there would be ended for it.
 TEST(Migrate, AMachineGoesOnWhereItIsWhenTheOtherHostIsFull) {
-    for (const std::string& obstacle : {Obstacle(), RealMachine::GetPreloadObstacle()}) {
-        if (!obstacle.empty()) {
-            GTEST_SKIP() << obstacle;
-        }
+    const std::string obstacle = Obstacle() + RealMachine::GetPreloadObstacle();
+    if (!obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
     }
     RealMachine source("memsize = \"32\"");
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
