@@ -254,11 +254,13 @@ TEST_F(AIOLinuxKernel, RequestsDoNotWaitForSlowCompletions) {
         Sector* data;
         bool nests;
         bool isNextDone = false;
+        uint32_t numDone = 0;  // in any order: the disk chooses it
 
-        static void Done(void* data, uint32_t id, uint64_t, AIOMgrError) {
+        static void Done(void* data, uint32_t, uint64_t, AIOMgrError) {
             auto* const slow = static_cast<Slow*>(data);
             const iovec entry = {slow->data, 512};
-            if (id == 0) {
+            const uint32_t place = slow->numDone++;
+            if (place == 0) {
                 kernel.mostSubmitted = 0;
                 const auto setDone = [](void* isDone, uint32_t, uint64_t, AIOMgrError) {
                     *static_cast<bool*>(isDone) = true;
@@ -266,9 +268,9 @@ TEST_F(AIOLinuxKernel, RequestsDoNotWaitForSlowCompletions) {
                 EXPECT_EQ(AIOMgr_Queue(slow->file,
                                        {{&entry, 1}, true, 0, 512, 9, setDone, &slow->isNextDone}),
                           AIOMGR_PENDING);
-            } else if (id == 1 && !slow->nests) {
+            } else if (place == 1 && !slow->nests) {
                 nowNs += 1'000'000;
-            } else if (id == 1) {
+            } else if (place == 1) {
                 for (int i = 0; i < 1000 && !slow->isNextDone; i++) {
                     Poll_LoopTimeout(false, nullptr, PollClassMain, 100'000);
                 }
@@ -288,7 +290,7 @@ TEST_F(AIOLinuxKernel, RequestsDoNotWaitForSlowCompletions) {
                 AIOMGR_PENDING);
         }
         kernel.gathered = kRequests;
-        while (!slow.isNextDone) {
+        while (!slow.isNextDone || slow.numDone < kRequests) {
             Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
         }
     }
