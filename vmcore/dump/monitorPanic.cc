@@ -1,5 +1,7 @@
 #include "vmcore/dump/monitorPanic.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
