@@ -28,7 +28,8 @@ const std::set<std::string> kCallbacks = {
 
 std::string Sources() {
     std::string text;
-    for (const char* top : {"lib", "vmmon", "vmcore", "monitor", "devices", "qev", "mks"}) {
+    for (const char* top :
+         {"lib", "vmmon", "vmcore", "monitor", "devices", "qev", "mks", "management"}) {
         const auto root = std::filesystem::path(QEV_SOURCE_DIR) / top;
         if (!std::filesystem::exists(root)) {
             continue;

@@ -17,7 +17,7 @@
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
-#include "qev/main/memory/memSched.h"
+#include "vmcore/memory/memSched.h"
 #include "vmcore/memory/memServices.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/memory/physMemShared.h"

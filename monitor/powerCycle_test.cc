@@ -12,9 +12,9 @@
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/calls/automation.h"
 #include "qev/main/host/vmmonUser.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
 #include "qev/zorad/zoradBootstrap.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmmon/lockedPages.h"
 
 namespace {

@@ -14,12 +14,12 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/calls/automation.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/cpu/vcpuRegisters.h"
 #include "vmcore/intr/intr.h"
 #include "vmcore/intr/intrSource.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/ports/ioSpace.h"
 

@@ -10,8 +10,8 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
+#include "qev/main/host/executableSections.h"
 #include "qev/main/host/vmmonUser.h"
-#include "vmcore/loader/executableSections.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/monitorPageTables.h"
 #include "vmcore/sharedArea.h"

@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "qev/calls/monitorCore.h"
 #include "vmcore/monitorActionShared.h"
 
 struct VCPUSet;
@@ -51,8 +52,6 @@ void MonitorAction_PostMsgToVCPU(int channel, uint16_t argument, const void* pay
 void MonitorAction_PostMsgToSet(int channel, uint16_t argument, const void* payload, size_t length,
                                 bool flagged, const VCPUSet& vcpus);
 
-// Resets the whole machine's virtual CPUs, or only one, before they run again.
-void MonitorAction_RequestReset(bool wholeVM);
 // A PCI device plug-in's access is pending (1) or complete (0).
 void MonitorAction_PostPluginNotice(uint32_t value, int vcpu);
 
@@ -94,10 +93,6 @@ void MonitorAction_RequestExit();
 // A key or button has woken a machine that was powered on into suspension. Does nothing otherwise.
 void MonitorAction_WakeFromPoweronSuspend();
 
-// While the virtual CPUs are stopped for a checkpoint, only actions of classes 4 and 5 may be
-// raised; any other ends the process.
-bool MonitorAction_IsAddRestricted();
-void MonitorAction_ClearAddRestricted();
 bool MonitorAction_IsPending(int vcpu);  // some action is
 
 // Registers the handler of an action, an address in the monitor (SCB_GetCallback) with two words of

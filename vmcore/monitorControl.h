@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+#include "qev/calls/monitorCore.h"
+
 enum MonitorControlFlag : int {
 #define MONITOR_CONTROL(number, constant, name) MONITOR_CONTROL_##constant = number,
 #include "vmcore/monitorControlFlags.inc"
@@ -20,7 +22,6 @@ void MonitorControl_Set(MonitorControlFlag flag);
 void MonitorControl_Clear(MonitorControlFlag flag);
 
 // Changes made while the machine runs; ignored without one. Main thread.
-void MonitorControl_SetLogVMSample(bool on);   // logs samples of what the virtual CPUs do
 void MonitorControl_LogDisableAccel(bool on);  // only logged
 
 // The machine's configuration file may be written. Always true.

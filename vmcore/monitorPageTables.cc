@@ -14,12 +14,12 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/main/host/vmmonUser.h"
-#include "qev/main/memory/mem.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "vmcore/cpu/cpuid.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorImage.h"
+#include "vmcore/memory/mem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/sharedArea.h"
 
 #undef VERIFY_SOURCE

@@ -13,13 +13,13 @@
 #include "lib/user/msg.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
-#include "qev/main/memory/mem.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/cpu/vcpuContext.h"
 #include "vmcore/loader/monitorImage.h"
+#include "vmcore/memory/mem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

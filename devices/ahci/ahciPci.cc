@@ -5,7 +5,7 @@
 #include "lib/config/configDB.h"
 #include "lib/log/guestLog.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/monitorAction.h"
 #include "vmcore/sharedCallbacks.h"

@@ -6,7 +6,7 @@
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/ports/ioSpace.h"
 #include "vmcore/sharedCallbacks.h"
 

@@ -15,8 +15,8 @@
 #include "qev/calls/chipset.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/vm.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/ports/ioSpace.h"
 

@@ -16,8 +16,8 @@
 #include "lib/string/str.h"
 #include "qev/calls/mainMem.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
-#include "qev/main/memory/numa.h"
 #include "vmcore/cpu/cpuid.h"
+#include "vmcore/memory/numa.h"
 #include "vmcore/sharedState.h"
 
 using pciGuest::kExtCfg;

@@ -27,8 +27,8 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
-#include "qev/main/memory/numa.h"
 #include "qev/operations/operations.h"
+#include "vmcore/memory/numa.h"
 
 namespace {
 

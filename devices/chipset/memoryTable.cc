@@ -14,7 +14,7 @@
 #include "lib/misc/page.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/numa.h"
+#include "vmcore/memory/numa.h"
 
 namespace {
 

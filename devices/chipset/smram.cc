@@ -12,9 +12,9 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
-#include "qev/main/memory/mem.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/vm.h"
+#include "vmcore/memory/mem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMem.h"
 
 namespace {

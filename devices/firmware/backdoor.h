@@ -30,7 +30,7 @@ enum BackdoorCommandNumber : int {
     BACKDOOR_CMD_GET_MEM_SIZE = 20,
     BACKDOOR_CMD_PUT_CHAR = 25,
     BACKDOOR_CMD_INIT_SCSI_OPROM = 28,
-    BACKDOOR_CMD_MESSAGE = 30,  // qev/tools/rpc/guestMsg.h
+    BACKDOOR_CMD_MESSAGE = 30,  // management/tools/rpc/guestMsg.h
     BACKDOOR_CMD_GET_IDTR = 31,
     BACKDOOR_CMD_GET_GDTR = 32,
     BACKDOOR_CMD_GET_LDTR_TR = 33,

@@ -33,7 +33,7 @@ struct std::default_delete<OPROM> {
 // `size` is that of the window, 0 for no ROM; it is rounded up, with a warning, to a power of two
 // of at least 4,096. `name` is that of the memory region, `romName` the key of the image
 // (ROMImage_Load), empty for none. `category` is charged with the pages
-// (qev/main/memory/ovhdMem.h). Never null.
+// (vmcore/memory/ovhdMem.h). Never null.
 std::unique_ptr<OPROM> OPROM_Create(size_t size, const std::string& name,
                                     const std::string& romName, int category);
 

@@ -8,8 +8,8 @@
 #include "qev/calls/chipset.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
-#include "qev/main/memory/numa.h"
 #include "vmcore/intr/intr.h"
+#include "vmcore/memory/numa.h"
 #include "vmmon/requests.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "lib/log/log.h"
 #include "lib/string/str.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/ports/ioSpace.h"
 #include "vmcore/sharedCallbacks.h"

@@ -12,7 +12,7 @@
 #include "lib/panic/panic.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/host/vmmonUser.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/memory/physMemShared.h"
 #include "vmcore/monitorAction.h"

@@ -6,7 +6,7 @@
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

@@ -25,7 +25,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMem.h"
 #include "zorad/modules/NVDimm.h"
 

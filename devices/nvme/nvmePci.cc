@@ -2,7 +2,7 @@
 #include "devices/nvme/nvmeInt.h"
 #include "lib/config/configDB.h"
 #include "lib/log/guestLog.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/monitorAction.h"
 #include "vmcore/sharedCallbacks.h"
 

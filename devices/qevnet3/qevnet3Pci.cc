@@ -6,7 +6,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

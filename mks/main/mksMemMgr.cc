@@ -23,7 +23,7 @@
 #include "mks/main/mks.h"
 #include "mks/main/mksModules.h"
 #include "mks/main/mksThread.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

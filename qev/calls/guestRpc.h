@@ -3,7 +3,8 @@
 // A program in the guest sends a command line, which the owner of the command answers at once. In
 // the other direction the machine queues messages for a program, by the name under which it has
 // registered ("toolbox": the service, "toolbox-dnd": the process of the user who is logged in); the
-// program fetches them one at a time and answers each. qev/tools/rpc/guestRpc.h has the rest.
+// program fetches them one at a time and answers each. management/tools/rpc/guestRpc.h has the
+// rest.
 #pragma once
 
 #include <cstdint>
@@ -118,7 +119,7 @@ struct GuestRpcChannelInfo {
 //
 // Runs on a virtual CPU's thread or on the main thread, with the VM lock and the default device
 // lock. What belongs to the main thread (writing the configuration, questions, power operations)
-// goes there by Poll_CallbackRTime, or by Tools_RunOnMainThread of qev/tools/tools.h.
+// goes there by Poll_CallbackRTime, or by Tools_RunOnMainThread of management/tools/tools.h.
 using GuestRpcHandler = bool (*)(void* data, const GuestRpcChannelInfo& channel,
                                  std::string_view arguments, std::string* reply);
 

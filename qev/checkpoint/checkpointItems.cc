@@ -7,9 +7,9 @@
 #include "lib/log/log.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/checkpointInt.h"
-#include "qev/main/memory/mem.h"
 
 namespace {
 

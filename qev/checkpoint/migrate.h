@@ -16,7 +16,7 @@ enum class DumperAccess : int;
 
 // A client has asked that this process, which has no machine yet, take one over that runs in
 // another process: powers on and waits for it. The request is answered when the guest runs here, or
-// won't. `spec` describes the migration (qev/migrate/migrateSpec.h).
+// won't. `spec` describes the migration (management/migrate/migrateSpec.h).
 void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
                      const std::vector<uint8_t>& spec);
 // All devices are ready, and the guest is about to run. False when it must not, since it goes on at

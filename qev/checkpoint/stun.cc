@@ -26,6 +26,7 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/ethernet.h"
 #include "qev/calls/graphics.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
@@ -36,8 +37,6 @@
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/operations/operations.h"
-#include "vmcore/cpu/cptVcpu.h"
-#include "vmcore/monitorAction.h"
 
 namespace {
 

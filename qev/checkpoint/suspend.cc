@@ -28,7 +28,6 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
-#include "vmcore/monitorLoop.h"
 
 namespace {
 

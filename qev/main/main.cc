@@ -40,6 +40,7 @@
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
 #include "lib/uuid/uuid.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/appState.h"
@@ -50,15 +51,14 @@
 #include "qev/main/config/diskLibOptions.h"
 #include "qev/main/config/hostConfig.h"
 #include "qev/main/config/keyLocatorQEV.h"
+#include "qev/main/host/executableSections.h"
 #include "qev/main/host/host.h"
+#include "qev/main/host/startMemory.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/logQEV.h"
-#include "qev/main/memory/startMemory.h"
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
-#include "vmcore/dump/coreDump.h"
-#include "vmcore/loader/executableSections.h"
 
 namespace {
 
@@ -381,7 +381,7 @@ int main(int argc, char** argv) {
     const CommandLine line = MainParseOptions(argc, argv);
     AIOMgr_Init();
     DiskLib_Init();
-    diskLibMiscOptions.memoryHook = MainDiskLibMemCallback;
+    diskLibMiscOptions.memoryHook = OvhdMem_ChargeDiskLib;
     if (line.mode == MainMode::Machine) {
         CheckInstallation(argv[0]);
     }

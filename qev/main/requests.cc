@@ -14,6 +14,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/disk.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
@@ -27,7 +28,6 @@
 #include "qev/main/vui.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "qev/zorad/zoradTransport.h"
-#include "vmcore/monitorLoop.h"
 
 QEVState qevState;
 PowerCycleWishes powerCycleWishes;

@@ -17,6 +17,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/graphics.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
@@ -40,8 +41,6 @@
 #include "qev/operations/operations.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "qev/zorad/zoradBootstrap.h"
-#include "vmcore/cpu/cptVcpu.h"
-#include "vmcore/monitorLoop.h"
 
 VM* theCurrentVM = nullptr;
 std::atomic<bool> enableIdleExit = false;

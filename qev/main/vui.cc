@@ -22,6 +22,7 @@
 #include "lib/user/msg.h"
 #include "lib/user/msgTerminal.h"
 #include "qev/calls/automation.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
@@ -32,7 +33,6 @@
 #include "qev/operations/operations.h"
 #include "qev/zorad/userMessages.h"
 #include "qev/zorad/zoradTransport.h"
-#include "vmcore/monitorLoop.h"
 
 namespace {
 

@@ -66,7 +66,7 @@ void QEVVmdb_OnClientLost(void (*lost)(const std::string& client));
 // The process ends: answers the commands and requests in the tree that have no answer yet.
 void QEVVmdbRefuseRequests();
 
-// ---- Callback sets, which qev/vmdb/requests fills ----------------------------------------------
+// ---- Callback sets, which management/vmdb fills ----------------------------------------------
 
 // Each registers one set for the life of the process.
 VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context);

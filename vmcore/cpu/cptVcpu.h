@@ -8,15 +8,12 @@
 // Main thread, from the power-on of "Monitor" to its power-off, unless said otherwise.
 #pragma once
 
+#include "qev/calls/monitorCore.h"
+
 struct CheckpointState;
 
 void CptVCPU_RegisterGroups();
 void CptVCPU_UnregisterGroups();
-
-// Asks the monitor for a step of a checkpoint: a CheckpointMode other than the two of restoring,
-// which end the process. Any thread; doesn't wait. The monitor tells what it has reached with a
-// user call.
-void CptVCPU_RequestState(int mode);
 
 // Whether the checkpoint holds arrays as blocks. Older machines' checkpoints have an item for each
 // element. Modules use it for arrays of their own.

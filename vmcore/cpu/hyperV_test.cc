@@ -14,10 +14,10 @@
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/mem.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/memory/busMem.h"
+#include "vmcore/memory/mem.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/testing/fakeSharedArea.h"
 

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 
+#include "qev/calls/monitorCore.h"
 #include "vmcore/cpu/vcpuContext.h"
 
 // Before each of its calls the monitor shows the general registers, the instruction pointer and the
@@ -16,10 +17,8 @@
 // reads "__VC" itself. Does nothing on other threads.
 extern void (*vcFetchSystemRegisters)();
 
-uint32_t VC_GetReg32(int reg);
 uint64_t VC_GetReg64(int reg);
-uint64_t VC_GetRegByMode(int reg);          // all 64 bits in 64-bit code, else the low 32
-void VC_SetReg32(int reg, uint32_t value);  // the upper half stays as it is
+uint64_t VC_GetRegByMode(int reg);  // all 64 bits in 64-bit code, else the low 32
 void VC_SetReg64(int reg, uint64_t value);
 
 uint32_t VC_GetSegSelector(int segment);

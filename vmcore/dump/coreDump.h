@@ -4,11 +4,11 @@
 #include <cstdint>
 #include <string>
 
+#include "qev/calls/monitorCore.h"
+
 // Any thread; during a panic the virtual CPUs may still run. True when a dump was written; its path
 // goes to `path`, which may be null. False while another thread writes one.
 bool CoreDump(std::string* path, bool panic);
-// Puts earlier dumps aside. Main thread.
-void CoreDump_RotateOld();
 
 // What the image of the monitor says about its memory, for people who debug the dump. Copied into
 // it.

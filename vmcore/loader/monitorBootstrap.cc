@@ -6,9 +6,9 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
+#include "qev/main/host/executableSections.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/vm.h"
-#include "vmcore/loader/executableSections.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/sharedArea.h"

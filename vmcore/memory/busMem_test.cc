@@ -1,10 +1,10 @@
 // What guest memory and the memory scheduler share.
 #include "vmcore/memory/busMem.h"
 
-#include "qev/main/memory/memSched.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/testing/modules.h"
+#include "vmcore/memory/memSched.h"
 #include "vmcore/memory/memServices.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/ports/ioSpace.h"
 #include "vmcore/testing/guestMemoryTest.h"
 

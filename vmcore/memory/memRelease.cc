@@ -6,8 +6,8 @@
 #include "lib/lock/userLock.h"
 #include "lib/misc/random.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/memory/memSched.h"
 #include "vmcore/memory/busMem.h"
+#include "vmcore/memory/memSched.h"
 #include "vmcore/memory/physMemShared.h"
 #include "vmcore/userCalls.h"
 

@@ -6,8 +6,8 @@
 #include <set>
 #include <vector>
 
-#include "qev/main/memory/memSched.h"
 #include "vmcore/memory/busMem.h"
+#include "vmcore/memory/memSched.h"
 #include "vmcore/memory/physMemShared.h"
 #include "vmcore/userCalls.h"
 

@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "qev/main/device/device.h"
-#include "qev/main/memory/mem.h"
-#include "qev/main/memory/memSched.h"
 #include "qev/main/vm.h"
 #include "vmcore/lock/mxLock.h"
+#include "vmcore/memory/mem.h"
 #include "vmcore/memory/memRelease.h"
+#include "vmcore/memory/memSched.h"
 #include "vmcore/monitorAction.h"
 #include "vmcore/testing/fakeSharedArea.h"
 #include "vmcore/userCalls.h"

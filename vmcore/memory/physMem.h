@@ -23,6 +23,7 @@
 #include <span>
 
 #include "lib/misc/page.h"
+#include "qev/calls/monitorCore.h"
 
 struct MXUserRecLock;
 struct PhysMemMapRecord;
@@ -110,7 +111,7 @@ inline constexpr uint32_t PHYSMEM_DIRECTION_READ = 0x1;
 // All return the region's number, or kPhysMemNoRegion with a line in the log. Main thread, while
 // the machine powers on; later they end the process. `flags` are the caller's own,
 // PhysMemRegionFlags. The names "BusError", "MainMem" and "EPC" stand for the fixed numbers.
-// `category` is charged with pages that are locked (qev/main/memory/ovhdMem.h).
+// `category` is charged with pages that are locked (vmcore/memory/ovhdMem.h).
 
 // RAM over memory of the caller's, which outlives the region.
 uint32_t PhysMem_CreateMemRegion(uint64_t numPages, uint32_t flags, const char* name, void* memory,
@@ -126,9 +127,6 @@ uint32_t PhysMem_CreateMMIORegion(uint64_t numPages, uint32_t flags, const char*
 // takes it for changes of the memory map only if it is registered, too (physMemHandle.h).
 uint32_t PhysMem_CreateUserMMIORegion(uint64_t numPages, uint32_t flags, const char* name,
                                       PhysMemUserMMIOFn callback, MXUserRecLock* lock, void* data);
-// Has the callbacks of all regions with that lock do nothing from now on: reads give ones. While
-// the virtual CPUs are stunned, before what the callbacks work on goes.
-void PhysMem_SilenceUserMMIO(const MXUserRecLock* lock);
 uint32_t PhysMem_CreateCustomRegion(uint64_t numPages, uint32_t flags, const char* name,
                                     const PhysMemRegionFns& functions, void* data, int category);
 // Memory whose pages the monitor finds through a function of its own, which gets `value`.

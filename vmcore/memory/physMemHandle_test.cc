@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "lib/misc/page.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "vmcore/memory/busMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/viommu.h"
 #include "vmcore/testing/guestMemoryTest.h"
 

@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "lib/misc/page.h"
-#include "qev/main/memory/memSched.h"
-#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/testing/modules.h"
 #include "vmcore/memory/busMem.h"
+#include "vmcore/memory/memSched.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/testing/guestMemoryTest.h"
 #include "vmcore/userCalls.h"
 

@@ -13,12 +13,12 @@
 #include "lib/productState/productState.h"
 #include "lib/scheme/schemeConfig.h"
 #include "lib/user/msg.h"
+#include "qev/main/host/executableSections.h"
 #include "qev/main/host/iopl.h"
-#include "qev/main/memory/ovhdModel.h"
 #include "vmcore/cpu/hvCaps.h"
 #include "vmcore/cpu/hvCapsInt.h"
 #include "vmcore/cpu/msr.h"
-#include "vmcore/loader/executableSections.h"
+#include "vmcore/memory/ovhdModel.h"
 #include "vmmon/device.h"
 
 namespace {

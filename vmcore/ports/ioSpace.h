@@ -20,6 +20,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "qev/calls/monitorCore.h"
+
 struct MXRecLock;
 struct MXUserRecLock;
 
@@ -71,9 +73,6 @@ void IOSpace_RegisterPortRangeSCB(const IOSpacePort& first, uint32_t count, uint
 // handler looks at where its ports are. Without either, `data` must outlast the machine or go while
 // the virtual CPUs are paused.
 void IOSpace_UnregisterPorts(uint16_t first, uint32_t count, uint32_t owner);
-// Has the process's handlers of all ports with that lock do nothing until they are unregistered:
-// reads give ones. While the virtual CPUs are stunned, before what the handlers work on goes.
-void IOSpace_SilencePorts(MXUserRecLock* lock);
 
 uint32_t IOSpace_NewOwnerId();  // another one each time
 

@@ -21,8 +21,8 @@
 #include "lib/panic/panic.h"
 #include "mks/input/mksGamingMouse.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/memory/mem.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/mem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

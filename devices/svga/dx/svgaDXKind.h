@@ -8,7 +8,7 @@
 #include "devices/svga/dx/svgaDX.h"
 #include "lib/svga/svgaObjectTable.h"
 #include "mks/renderers/mksRenderOps.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 struct SVGADXKind {
     uint32_t maxRecords;  // a power of two

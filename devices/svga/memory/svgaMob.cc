@@ -16,7 +16,7 @@
 #include "lib/panic/panic.h"
 #include "lib/svga/svga3dSize.h"
 #include "lib/svga/svgaObjectTable.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/physMemDMA.h"
 #include "vmcore/memory/physMemHandle.h"
 

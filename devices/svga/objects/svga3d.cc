@@ -19,7 +19,7 @@
 #include "mks/main/mks.h"
 #include "mks/main/mksThread.h"
 #include "mks/swb/renderMain.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

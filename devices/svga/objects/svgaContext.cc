@@ -12,7 +12,7 @@
 #include "devices/svga/svgaShared.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
 #include "qev/calls/graphics.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

@@ -18,7 +18,7 @@
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "mks/main/mksMemMgr.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

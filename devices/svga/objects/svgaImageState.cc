@@ -4,7 +4,7 @@
 
 #include "devices/svga/objects/svgaSurface.h"
 #include "lib/misc/page.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

@@ -19,7 +19,7 @@
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/swb/renderMain.h"
 #include "qev/calls/graphics.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

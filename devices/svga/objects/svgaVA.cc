@@ -7,7 +7,7 @@
 #include "lib/svga/svgaObjectTable.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/ovhdMem.h"
 
 namespace {
 

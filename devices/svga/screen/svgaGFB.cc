@@ -19,8 +19,8 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/memory/mem.h"
-#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/mem.h"
+#include "vmcore/memory/ovhdMem.h"
 #include "vmcore/memory/vmOvhd.h"
 
 namespace {

@@ -363,7 +363,7 @@ Reaction ChangeState(int change, const char* command) {
             }};
 }
 
-// A backup's steps (qev/tools/backup/toolsBackup.h).
+// A backup's steps (management/tools/backup/toolsBackup.h).
 Reaction Quiesce() {
     return {"OK ", [] {
                 RunScript("/tmp/quiesce");

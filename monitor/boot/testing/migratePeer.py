@@ -33,7 +33,7 @@ def receive(sock, length):
 
 
 def prove(side, migration, hello, random):
-    """That `side` knows the secret, as qev/migrate/migrateWire.h has it."""
+    """That `side` knows the secret, as management/migrate/migrateWire.h has it."""
     text = side + struct.pack("<Q", migration) + hello + random
     return hmac.digest(f"{migration} of the test's migration".encode(), text, "sha256")
 

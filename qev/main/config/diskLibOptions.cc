@@ -8,8 +8,6 @@
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/log/log.h"
-#include "lib/misc/page.h"
-#include "qev/main/memory/ovhdMem.h"
 
 namespace {
 
@@ -96,12 +94,4 @@ void MainLoadDiskLibOptions() {
     options.createFileFunc = CreateFunction(options.createFileFunc);
     Read("diskLib.openRetries", &options.openRetries);
     diskLibMiscOptions = options;
-}
-
-void MainDiskLibMemCallback(int64_t bytes) {
-    if (bytes > 0) {
-        OvhdMem_AllocPages(OvhdUser_DiskLibMemUsed, (bytes + kPageSize - 1) / kPageSize);
-    } else if (bytes < 0) {
-        OvhdMem_FreePages(OvhdUser_DiskLibMemUsed, (kPageSize - 1 - bytes) / kPageSize);
-    }
 }

@@ -104,7 +104,7 @@ bool HasAdapter(const Setting& setting) {
 
 // Whether the machine has a device, and how much memory and how many processors. The tree shows
 // what the guest has of these, since its clients change them by hot plug
-// (qev/vmdb/requests/cfgState.cc). What all others change waits. Returns what holds without an
+// (management/vmdb/cfgState.cc). What all others change waits. Returns what holds without an
 // entry; nothing for other settings.
 std::optional<std::string> FindDefaultOfPluggable(const std::string& name) {
     for (const Key& size : kSizes) {

@@ -10,6 +10,7 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/buildType.h"
 #include "qev/main/config/configFile.h"
@@ -19,7 +20,6 @@
 #include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/hotPlugManager.h"
-#include "vmcore/monitorControl.h"
 #include "zorad/modules/MiscOpts.h"
 
 namespace {

@@ -25,6 +25,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/backdoor.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/checkpoint/migrate.h"
@@ -33,7 +34,6 @@
 #include "qev/main/device/remoteDeviceInt.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zorad.h"
-#include "vmcore/cpu/vcpuRegisters.h"
 
 namespace {
 

@@ -15,15 +15,13 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
+#include "qev/calls/monitorCore.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/zorad.h"
-#include "vmcore/memory/physMem.h"
-#include "vmcore/monitorAction.h"
-#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/string/str.h"
-#include "vmcore/loader/executableSections.h"
+#include "qev/main/host/executableSections.h"
 
 namespace {
 

@@ -48,7 +48,7 @@ def load(path):
 
 
 management = load("examples/client.py")
-automation = load("qev/automation/testing/automationClient.py")
+automation = load("management/automation/testing/automationClient.py")
 MODULES = {name: management.load_messages(name)
            for name in ("Snapshot", "PowerState", "VMAutomation", "Disk", "Migrate")}
 MOVE = ('migrationId = "7201554180421"\nsecret = "a secret of the test"\n'

@@ -1,8 +1,0 @@
-// Copies of files between the host and the guest, through the file server of the tools.
-#include "lib/hgFileCopy/hgFileCopy.h"
-#include "qev/main/config/guestOSSettings.h"
-#include "qev/tools/toolsInt.h"
-
-uint32_t ToolsGetCopyFlags(uint32_t flags) {
-    return flags | (GuestOS_IsWindows(GuestOS_GetId()) ? uint32_t{HGFILECOPY_WINDOWS_GUEST} : 0);
-}
