@@ -25,6 +25,7 @@
 #include "lib/user/msg.h"
 #include "qev/main/qev.h"
 #include "qev/main/standingQuestion.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 

@@ -34,8 +34,8 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vm.h"
-#include "qev/main/vui.h"
 #include "qev/operations/operations.h"
 
 namespace {
