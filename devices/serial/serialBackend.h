@@ -33,6 +33,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -137,6 +138,7 @@ class SerialBackend : public RestartKept {
     void Flush();
     const Descriptor& InputPeer() const { return earlierPeer_ ? earlierPeer_ : peer_; }
     void DropPeer();
+    bool IsBrowser();
     void SetWatch(Watch* watch, const Descriptor& fd, bool active);
     void SetTimer(bool active);
     void UpdateWatches();
@@ -155,9 +157,10 @@ class SerialBackend : public RestartKept {
 
     Descriptor peer_;
     bool isSocket_ = false;
-    bool hasInput_ = false;   // the peer may still send something, or has before it left
-    Descriptor departure_;    // an epoll instance, readable when the peer sends no more
-    bool isUntried_ = false;  // its first bytes are yet to show that it isn't a web browser
+    bool hasInput_ = false;  // the peer may still send something, or has before it left
+    Descriptor departure_;   // an epoll instance, readable when the peer sends no more
+    // What the guest has got of it, until that shows that it isn't a web browser.
+    std::optional<std::string> start_;
     bool hasLeft_ = false;    // with input that the guest hasn't read
     bool isIgnored_ = false;  // the guest doesn't read it, so the next peer need not wait
     Descriptor earlierPeer_;  // was ignored; its input comes first
