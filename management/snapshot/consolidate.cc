@@ -29,8 +29,8 @@
 #include "qev/checkpoint/save.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 
 namespace {
@@ -560,13 +560,13 @@ void Begin(const SnapshotQEVConsolidateParams& params, OperationTicket ticket) {
         current->joined.push_back({params, std::move(ticket)});
         return;
     }
-    if (theCurrentVM != nullptr && theCurrentVM->runState == VM_RESET_REQUESTED) {
+    if (PowerCycle_IsAboutToRestart()) {
         return ticket.BeginAgain();  // in the next machine
     }
     if (const SnapshotError error = DeleteHelper(); error.Failed()) {
         return Answer(&ticket, params, {}, error);
     }
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         return Answer(&ticket, params, {}, {SNAPSHOT_E_INVAL});
     }
     const bool online = ConfigDB_GetBool(true, "snapshot.asyncConsolidate");

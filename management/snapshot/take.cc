@@ -129,7 +129,7 @@ void CleanUp(Request* request) {
 }
 
 void NotifyDisksOfFailure() {
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         return;
     }
     Disk_ForEach([](DiskHandle* disk) {
@@ -292,8 +292,7 @@ void Finish(Request* request) {
 // A power-off waits for the rest of a save, but only for a moment.
 bool IsOvertaken(Request* request) {
     constexpr uint64_t kPatienceUs = 3'000'000;
-    const VMRunState state = theCurrentVM->runState;
-    if (state != VM_POWER_OFF_REQUESTED && state != VM_REVERT_REQUESTED) {
+    if (PowerCycle_GetState().phase != PowerPhase::Ending) {
         return false;
     }
     request->overtakenUs = request->overtakenUs == 0 ? NowUs() : request->overtakenUs;
@@ -517,11 +516,11 @@ void HaveBitmaps(void* data) {
 
 void Prepared(void* data) {
     auto* const request = static_cast<Request*>(data);
-    if (theCurrentVM->runState == VM_RESET_REQUESTED) {
+    if (PowerCycle_IsAboutToRestart()) {
         return;  // SnapshotQEVEndTakes has it begin again
     }
     request->awaitsStun = false;
-    if (theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         MsgList_Append(&request->messages, kPoweredOff);
         request->error = {SNAPSHOT_E_FAILED};
         return Complete(request);
@@ -552,7 +551,7 @@ void Post(void (*step)(void*), uint32_t flags, Request* request) {
 // The main loop serves others between the parts.
 void PrepareMemory(void* data) {
     auto* const request = static_cast<Request*>(data);
-    if (theCurrentVM->runState == VM_RUNNING && MainMem_ProtectAhead()) {
+    if (PowerCycle_IsRunning() && MainMem_ProtectAhead()) {
         Post(PrepareMemory, PollFlagNoVMLock, request);
     } else {
         Post(Prepared, 0, request);
@@ -679,7 +678,7 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     }
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
-    if (theCurrentVM->runState != VM_RUNNING && theCurrentVM->runState != VM_RESET_REQUESTED) {
+    if (!PowerCycle_IsRunning() && !PowerCycle_IsAboutToRestart()) {
         return Begin(request);  // only to fail
     }
     Operations_Request(

@@ -261,11 +261,6 @@ bool QEV_PowerOn() {
 
 // --- The running machine ---
 
-bool IsStopRequested(VMRunState state) {
-    return state == VM_RESET_REQUESTED || state == VM_POWER_OFF_REQUESTED || state == VM_NO_START ||
-           state == VM_REVERT_REQUESTED;
-}
-
 int PollClassForNow() {
     if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE) {
         return PollClassCheckpoint;
@@ -309,9 +304,7 @@ void ServeUntilVCPUsStop() {
             const RecLockScope lock(vm->vmLock);
             CptVCPU_RequestState(CHECKPOINT_MODE_STUNNING);
         }
-        if (!IsStopRequested(vm->runState)) {
-            stopping = false;
-        } else if (!stopping) {
+        if (!stopping && !PowerCycle_IsRunning()) {
             const RecLockScope lock(vm->vmLock);
             EndOperations();
             Log("Stopping VCPU threads...\n");
@@ -333,8 +326,7 @@ void RunMachine() {
         VThread_SetSchedPriority(0);
     }
     MonitorLoop_DestroyVCPUThreads();
-    const VMRunState state = theCurrentVM->runState;
-    Checkpoint_FinishLazy(false, state != VM_RESET_REQUESTED && state != VM_REVERT_REQUESTED);
+    Checkpoint_FinishLazy(false, !PowerCycle_IsMoreToCome());
     SVGAThread_Stop();
     MKSThread_Stop();
 }
