@@ -355,9 +355,8 @@ VMRunState PowerOff() {
 
 void Revert() {
     const uint32_t uid = powerCycleWishes.revertUid;
-    if (const int error = SnapshotQEV_Revert(uid); error != 0) {
-        Panic("Revert to snapshot %u failed.\n%s.\n", uid,
-              Snapshot_Err2String({static_cast<SnapshotErrorType>(error)}));
+    if (const SnapshotError error = SnapshotQEV_Revert(uid); error.Failed()) {
+        Panic("Revert to snapshot %u failed.\n%s.\n", uid, Snapshot_Err2String(error));
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;
