@@ -13,6 +13,7 @@
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
 #include "lib/log/log.h"
+#include "lib/misc/posix.h"
 #include "lib/string/strUtil.h"
 
 namespace {
@@ -124,4 +125,35 @@ void DictionaryMergeFile(Dictionary* dict, const std::string& path) {
     }
     dict->seenHash = HashOf(text);
     Dictionary_Wipe(&text);
+}
+
+void Dictionary_TakeEdits(Dictionary* dict, const std::string& path) {
+    DictionaryMergeFile(dict, Posix_RealPath(path).value_or(path));
+}
+
+std::optional<std::string> Dictionary_GetFileText(const Dictionary* dict,
+                                                  const DictionaryName& name) {
+    const DictionaryEntry* const entry = DictionaryFindAny(dict, name);
+    if (entry == nullptr || entry->encrypted) {
+        return std::nullopt;
+    }
+    const auto line = std::ranges::find(dict->lines, entry, &DictionaryLine::entry);
+    if (entry->changed || line == dict->lines.end()) {
+        const bool isWritten = entry->changed || (!entry->isDefault && !entry->inMemoryOnly);
+        return isWritten ? std::optional(DictionaryFileText(*entry)) : std::nullopt;
+    }
+    std::string lineName;
+    std::string bytes;
+    if (!DictLL_UnmarshalLine(line->text.Get(), &lineName, &bytes)) {
+        return std::nullopt;
+    }
+    std::string value =
+        Unicode_AllocWithLength(bytes.data(), static_cast<ptrdiff_t>(bytes.size()), dict->encoding);
+    Dictionary_Wipe(&bytes);
+    return value;
+}
+
+bool Dictionary_IsChanged(const Dictionary* dict, const DictionaryName& name) {
+    const DictionaryEntry* const entry = DictionaryFindAny(dict, name);
+    return entry == nullptr ? WasRemoved(dict, name.text) : entry->changed;
 }

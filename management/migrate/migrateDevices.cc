@@ -17,6 +17,7 @@
 #include "lib/misc/posix.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/hardwareSettings.h"
@@ -29,7 +30,6 @@ constexpr std::string_view kPresent = ".present";
 constexpr char kSlot[] = ".pciSlotNumber";
 constexpr char kRedoLog[] = ".redo";
 constexpr char kMode[] = ".mode";
-constexpr char kWaiting[] = "qev.onpoweron";
 
 std::string Setting(const MigrateSpec& spec, const std::string& name,
                     const std::string& defaultValue = "") {
@@ -186,12 +186,11 @@ void TakeWhatGuestKnows(const MigrateSpec& spec, const std::string& device) {
 
 // What clients have left for the next power-on. Here it may be older than what the guest has.
 void TakeWhatWaits(const MigrateSpec& spec) {
-    ConfigDB_UnsetByPrefix("%s", kWaiting);
+    const DictionaryPtr theirs = Dictionary_Create();
     for (const MigrateSetting& setting : spec.machine) {
-        if (StrUtil_StartsWithNoCase(setting.name, kWaiting)) {
-            ConfigDB_SetText(setting.value.c_str(), "%s", setting.name.c_str());
-        }
+        Dictionary_SetText(theirs.get(), setting.value.c_str(), "%s", setting.name.c_str());
     }
+    ConfigDB_ReplaceAtPowerOn(theirs.get());
 }
 
 }  // namespace

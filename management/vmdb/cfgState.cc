@@ -28,6 +28,7 @@
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/appState.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"

@@ -14,6 +14,7 @@
 #include "lib/vmdbvmcfg/rwCfg.h"
 #include "management/vmdb/callbacks.h"
 #include "management/vmdb/configRequests.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"

@@ -58,15 +58,6 @@ DictionaryPtr ConfigDB_CloneConfig();
 // Writes the dictionary over the file and loads it.
 [[nodiscard]] bool ConfigDB_ReplaceConfig(Dictionary* dict);
 
-// --- Settings for the next power-on ---
-//
-// They survive the process: what it has to undo while it runs is undone even if it is killed.
-
-// Replaces what waits for the key.
-void ConfigDB_SetAtPowerOn(const std::string& key, const std::string& value);
-// False when nothing waits.
-bool ConfigDB_ForgetAtPowerOn(const std::string& key);
-
 // --- Keys ---
 //
 // The machine's disks and other files are encrypted with the data file key, which is in the

@@ -9,6 +9,7 @@
 #include "lib/snapshot/snapshotPaths.h"
 #include "lib/string/strUtil.h"
 #include "qev/main/appState.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/devicePowerOn.h"
@@ -34,7 +35,7 @@ constexpr Key kOfDisks[] = {
     {"fileName", ""},          {"deviceType", "disk"}, {"mode", "persistent"},
     {"writeThrough", "FALSE"}, {"digest", "FALSE"},
 };
-constexpr Key kSizes[] = {{"memsize", "32"}, {"numvcpus", "1"}};
+constexpr Key kOfMachines[] = {{"memsize", "32"}, {"numvcpus", "1"}, {"virtualHW.version", "1"}};
 
 bool HasGuest() {
     return PowerCycle_GetState().phase != PowerPhase::Off ||
@@ -82,7 +83,7 @@ bool IsNewPlace(const Setting& setting, const std::string& name, const std::stri
         Snapshot_MakeFullPath(*ConfigDB_GetString("", "%s.fileName", setting.device.c_str()), "",
                               ConfigDB_GetConfigDir().value_or("."));
     return path && !File_Exists(*path) &&
-           Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value;
+           Dictionary_GetAsString(ConfigDB_CopyAtPowerOn().get(), name) != value;
 }
 
 // A drive's medium may change at any time, unless the drive is to become a disk: what comes with
@@ -102,14 +103,14 @@ bool HasAdapter(const Setting& setting) {
            Devices_IsInstancePresent(row->name, instance);
 }
 
-// Whether the machine has a device, and how much memory and how many processors. The tree shows
-// what the guest has of these, since its clients change them by hot plug
-// (management/vmdb/cfgState.cc). What all others change waits. Returns what holds without an
-// entry; nothing for other settings.
+// Whether the machine has a device, how much memory and how many processors, and of which version
+// its hardware is. The tree shows what the guest has of these, since its clients change most of
+// them by hot plug (management/vmdb/cfgState.cc). What all others change waits. Returns what holds
+// without an entry; nothing for other settings.
 std::optional<std::string> FindDefaultOfPluggable(const std::string& name) {
-    for (const Key& size : kSizes) {
-        if (StrUtil_EqualsNoCase(name, size.name)) {
-            return std::string(size.byDefault);
+    for (const Key& key : kOfMachines) {
+        if (StrUtil_EqualsNoCase(name, key.name)) {
+            return std::string(key.byDefault);
         }
     }
     const std::string device = name.substr(0, name.find('.'));
@@ -150,7 +151,7 @@ void HardwareSettings_Leave(const std::string& name, const std::string& value) {
         value ==
             ConfigDB_GetAsString("%s", name.c_str()).value_or(setting ? setting->byDefault : "")) {
         ConfigDB_ForgetAtPowerOn(name);
-    } else if (Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value) {
+    } else if (Dictionary_GetAsString(ConfigDB_CopyAtPowerOn().get(), name) != value) {
         ConfigDB_SetAtPowerOn(name, value);
     }
 }
@@ -167,10 +168,9 @@ bool HardwareSettings_Postpone(const std::string& name, const std::optional<std:
     const DictionaryPtr changes = HardwareSettings_CopyWaiting();
     Dictionary_SetText(changes.get(), wanted.c_str(), "%s", name.c_str());
     const bool mustWait = HardwareSettings_MustWait(name, wanted, changes.get());
+    ConfigDB_ForgetAtPowerOn(name);  // the newest value counts, also when it is the same
     if (mustWait) {
         HardwareSettings_Leave(name, wanted);
-    } else {
-        ConfigDB_ForgetAtPowerOn(name);  // or the older value would come back
     }
     return mustWait;
 }
@@ -180,7 +180,7 @@ void HardwareSettings_Remove(const std::string& device) {
     ConfigDB_UnsetByPrefix("%s.", device.c_str());
     ConfigDB_UnsetByPrefix("sched.%s.", device.c_str());
     Dictionary_Iterate(
-        ConfigDBCopyAtPowerOn().get(),
+        ConfigDB_CopyAtPowerOn().get(),
         [&](const std::string& name, const std::string&, int) {
             // A disk that is about to come for a while goes at the next power-on.
             if (StrUtil_StartsWithNoCase(name, device + ".") &&
@@ -195,7 +195,7 @@ void HardwareSettings_Remove(const std::string& device) {
 DictionaryPtr HardwareSettings_CopyWaiting() {
     DictionaryPtr waiting = Dictionary_Create();
     Dictionary_Iterate(
-        ConfigDBCopyAtPowerOn().get(),
+        ConfigDB_CopyAtPowerOn().get(),
         [&waiting](const std::string& name, const std::string& value, int) {
             if (Parse(name)) {
                 Dictionary_SetText(waiting.get(), value.c_str(), "%s", name.c_str());
