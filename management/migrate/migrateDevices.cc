@@ -25,7 +25,6 @@
 
 namespace {
 
-constexpr const char* kSizes[] = {"memsize", "numvcpus"};
 constexpr std::string_view kPresent = ".present";
 constexpr char kSlot[] = ".pciSlotNumber";
 constexpr char kRedoLog[] = ".redo";
@@ -214,9 +213,11 @@ bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
     if (!devices.empty()) {
         TakeWhatWaits(spec);
     }
-    for (const char* const size : kSizes) {
-        if (const std::string value = Setting(spec, size); !value.empty()) {
-            ConfigDB_SetText(value.c_str(), "%s", size);
+    for (const HardwareSetting& row : kHardwareSettings) {
+        const std::string name(row.name);
+        const std::string value = Setting(spec, name);
+        if (row.of == HardwareOf::Machine && !value.empty()) {
+            ConfigDB_SetText(value.c_str(), "%s", name.c_str());
         }
     }
     ConfigDB_WriteConfig();
