@@ -322,15 +322,6 @@ enum class DictionaryKeep { Nothing, Entries };
 [[nodiscard]] bool Dictionary_WriteFile(Dictionary* dict, FileIODescriptor* file,
                                         MsgList* messages);
 
-// Reads what others have put into the file, as a write does first.
-void Dictionary_TakeEdits(Dictionary* dict, const std::string& path);
-// What the file says of the name, or will say behind the next write. That isn't the dictionary's
-// value when somebody has edited the line. Empty without a line, and for the sealed section.
-std::optional<std::string> Dictionary_GetFileText(const Dictionary* dict,
-                                                  const DictionaryName& name);
-// Whether the program has changed or removed the value, so that the next write does it in the file.
-bool Dictionary_IsChanged(const Dictionary* dict, const DictionaryName& name);
-
 enum class DictionaryEncrypt { No, Yes };
 // The text of the file. Without encryption the entries of the encrypted section are in the text
 // in the clear.

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "lib/dict/dictionary.h"
+#include "lib/dict/dictionaryEdits.h"
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
 #include "lib/log/log.h"
@@ -156,4 +157,20 @@ std::optional<std::string> Dictionary_GetFileText(const Dictionary* dict,
 bool Dictionary_IsChanged(const Dictionary* dict, const DictionaryName& name) {
     const DictionaryEntry* const entry = DictionaryFindAny(dict, name);
     return entry == nullptr ? WasRemoved(dict, name.text) : entry->changed;
+}
+
+void Dictionary_OverruleEdit(Dictionary* dict, const std::string& path,
+                             const DictionaryName& name) {
+    Dictionary_TakeEdits(dict, path);
+    DictionaryEntry* const entry = DictionaryFindAny(dict, name);
+    if (entry == nullptr || (entry->isDefault && !entry->hasLine)) {
+        return;
+    }
+    if (entry->inFileOnly) {
+        DictionaryRemoveEntry(dict, entry);
+        DictionaryRememberRemoval(dict, name.text);
+        Dictionary_MarkModified(dict);
+    } else if (Dictionary_GetFileText(dict, name) != DictionaryFileText(*entry)) {
+        Dictionary_Touch(dict, name);
+    }
 }

@@ -350,9 +350,6 @@ struct CheckpointStateFile {
     bool readOnly;     // of a snapshot; a suspended state is used up by its resume
 };
 std::optional<CheckpointStateFile> Checkpoint_FindVMStateFile();
-// Whether the power-on that is under way, or comes next, starts the guest afresh: not from a saved
-// state, nor with what another process hands over.
-bool Checkpoint_StartsAfresh();
 
 // --- For the main loop and the monitor interface ---
 

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "lib/config/configDB.h"
+#include "lib/dict/dictionaryEdits.h"
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
 #include "qev/main/config/configDBInt.h"
@@ -39,6 +40,8 @@ std::optional<std::string> GetSetting(const std::string& name) {
     return ConfigDB_GetAsString("%s", name.c_str());
 }
 
+Dictionary* Config() { return Dictionaries[static_cast<int>(ConfigLayer::Config)]; }
+
 int32_t CountKeys() { return std::clamp(ConfigDB_GetInt32(0, kCount), 0, kMostKeys); }
 
 std::optional<Waiting> Read(int32_t index, const Getter& get = GetSetting) {
@@ -71,6 +74,7 @@ void Write(int32_t index, const Waiting& waiting) {
 
 void ConfigDB_SetAtPowerOn(const std::string& key, const std::string& value) {
     ConfigDB_ForgetAtPowerOn(key);
+    ConfigDB_OverruleEdit(key);
     const int32_t count = CountKeys();
     Write(count, {key, value, {}});
     ConfigDB_SetInt32(count + 1, kCount);
@@ -125,14 +129,20 @@ void ConfigDB_ReplaceAtPowerOn(Dictionary* settings) {
     }
 }
 
+void ConfigDB_OverruleEdit(const std::string& key) {
+    const ExclLockScope lock(ConfigDBLock());
+    if (Config() != nullptr) {
+        Dictionary_OverruleEdit(Config(), ConfigDBGetState().path, key);
+    }
+}
+
 void ConfigDB_ApplyAtPowerOn() {
     if (ConfigDB_NotSet(kCount)) {
         return;
     }
     {
         const ExclLockScope lock(ConfigDBLock());
-        ConfigDBSettleAtPowerOn(Dictionaries[static_cast<int>(ConfigLayer::Config)],
-                                ConfigDBGetState().path);
+        ConfigDBSettleAtPowerOn(Config(), ConfigDBGetState().path);
     }
     const int32_t count = CountKeys();
     for (int32_t i = 0; i < count; ++i) {

@@ -26,6 +26,9 @@ DictionaryPtr ConfigDB_CopyAtPowerOn();
 // What waits in the settings of another file of this machine is to wait here, and nothing else.
 void ConfigDB_ReplaceAtPowerOn(Dictionary* settings);
 
+// A client has set the key, and who has edited its line in the file before has no say any more.
+void ConfigDB_OverruleEdit(const std::string& key);
+
 // The power-on starts the guest afresh, and nobody has read the settings yet.
 void ConfigDB_ApplyAtPowerOn();
 

@@ -106,17 +106,17 @@ TEST_F(AtPowerOn, ALaterEditOfTheFileHolds) {
              test->Reload();
          },
          "memsize = \"256\""},
-        {"and another edit, back to the first value",
+        {"and another edit",
          [](AtPowerOn* test) {
              test->Edit(kLine, "memsize = 96");
              ConfigDB_SetAtPowerOn("memsize", "256");
              EXPECT_TRUE(ConfigDB_WriteConfig());
-             test->Edit("memsize = 96", kLine);
+             test->Edit("memsize = \"064\"", "memsize = 96");
              ConfigDB_SetString("1", "x");
              EXPECT_TRUE(ConfigDB_WriteConfig());
              test->Reload();
          },
-         kLine},
+         "memsize = 96"},
         {"the machine's own change",
          [](AtPowerOn* test) {
              ConfigDB_SetInt32(70, "memsize");

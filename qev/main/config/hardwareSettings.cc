@@ -141,7 +141,9 @@ bool HardwareSettings_Postpone(const std::string& name, const std::optional<std:
     const DictionaryPtr changes = HardwareSettings_CopyWaiting();
     Dictionary_SetText(changes.get(), wanted.c_str(), "%s", name.c_str());
     const bool mustWait = HardwareSettings_MustWait(name, wanted, changes.get());
-    ConfigDB_ForgetAtPowerOn(name);  // the newest value counts, also when it is the same
+    // The newest value counts, also when it is the same.
+    ConfigDB_ForgetAtPowerOn(name);
+    ConfigDB_OverruleEdit(name);
     if (mustWait) {
         HardwareSettings_Leave(name, wanted);
     }

@@ -16,6 +16,7 @@
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/restore.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/hwversionQEV.h"
