@@ -232,21 +232,7 @@ bool IsStaging() {
     return ConfigDBIsStagingThread();
 }
 
-}  // namespace
-
-bool ConfigDB_WriteConfig() {
-    const bool succeeded = ConfigDB_WriteFile();
-    if (!IsStaging()) {
-        QEVVmdb_LoadConfig();
-    }
-    return succeeded;
-}
-
-bool ConfigDB_WriteFile() {
-    CheckVMLock();
-    if (IsStaging()) {
-        return true;
-    }
+bool SaveFile() {
     if (ConfigDB_GetBool(false, "config.readOnly")) {
         Log("ConfigDB: Ignoring request to write config file\n");
         return true;
@@ -271,6 +257,18 @@ bool ConfigDB_WriteFile() {
                 ConfigDB_GetConfigFilePath().value_or("").c_str());
     }
     return succeeded;
+}
+
+}  // namespace
+
+bool ConfigDB_WriteConfig() {
+    CheckVMLock();
+    if (IsStaging()) {
+        return true;
+    }
+    const bool isSaved = SaveFile();
+    QEVVmdb_LoadConfig();
+    return isSaved;
 }
 
 bool ConfigDB_IsConfigWritable() {
