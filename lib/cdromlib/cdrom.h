@@ -28,7 +28,6 @@ enum CDROMResult : uint16_t {
 };
 SCSISense CDROMResultToSense(CDROMResult result);  // not for CDROM_CHECK_CONDITION
 
-inline constexpr SCSISense kSenseBecomingReady = {SCSI_KEY_NOT_READY, 0x04, 0x01};
 inline constexpr SCSISense kSenseNoReferencePosition = {SCSI_KEY_NOT_READY, 0x06, 0};
 inline constexpr SCSISense kSenseIncompatibleMedium = {SCSI_KEY_NOT_READY, 0x30, 0};
 inline constexpr SCSISense kSenseNoMedium = {SCSI_KEY_NOT_READY, 0x3A, 0};

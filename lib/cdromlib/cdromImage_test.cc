@@ -4,10 +4,15 @@
 #include <filesystem>
 #include <fstream>
 
+#include "lib/aioManagers/aioHttp.h"
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/cdromlib/cdrom.h"
+#include "lib/dmg/testing/dmgWriter.h"
+#include "lib/http/testing/httpTestServer.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/pollDefault/pollDefault.h"
+#include "lib/thread/vthread.h"
 
 namespace {
 
@@ -15,13 +20,17 @@ using Bytes = std::vector<uint8_t>;
 
 class ImageCDROM : public testing::Test {
   protected:
+    static void SetUpTestSuite() { VThread_Init("test"); }
     ImageCDROM() {
+        PollDefault_Init();
         AIOMgr_Init();
+        EXPECT_TRUE(AIOMgr_AddMgr(&gHttpAIOMgr));
         CDROM_SetOptions({.imageAioManager = "Simple"});
     }
     ~ImageCDROM() override {
         CDROM_Close(&handle_, CDROMLock::Break);
         AIOMgr_Exit();
+        Poll_Exit();
     }
 
     // Each block begins with its number.
@@ -128,6 +137,47 @@ TEST_F(ImageCDROM, TheFileChangesItsSize) {
     EXPECT_EQ(Run({SCSI_READ_10}, 2048), Bytes{});
     std::filesystem::remove(path_);
     EXPECT_EQ(Run({SCSI_TEST_UNIT_READY}, 0), Bytes{});
+}
+
+// The rest of such a sector reads as zeros, wherever the image comes from.
+TEST_F(ImageCDROM, ReadsSectorsThatAreCutShort) {
+    std::string file;
+    HttpTestServer server(
+        [&](int, const std::string& request) { return HttpTestServer::Range(file, request); });
+    unsetenv("http_proxy");
+    const auto check = [&](CDROMKind kind, const std::string& disc) {
+        std::ofstream(path_) << file;
+        handle_ = CDROM_Open(kind == CDROMKind::Image ? path_ : server.Url(), kind,
+                             CDROMVerification::None);
+        ASSERT_NE(handle_, nullptr);
+        const size_t blocks = (disc.size() + kCDROMSectorSize - 1) / kCDROMSectorSize;
+        for (uint8_t first = 0; first < blocks; first++) {
+            for (uint8_t count = 1; count <= blocks - first + 1; count++) {
+                Bytes sectors(disc.begin() + first * kCDROMSectorSize, disc.end());
+                sectors.resize(std::min<size_t>(blocks - first, count) * kCDROMSectorSize);
+                if (first + count > blocks) {
+                    sectors = {5, 0x21, 0};
+                }
+                const size_t room = count * kCDROMSectorSize;
+                EXPECT_TRUE(Run({SCSI_READ_10, 0, 0, 0, 0, first, 0, 0, count}, room) == sectors);
+                EXPECT_TRUE(Run({SCSI_READ_CD, 0, 0, 0, 0, first, 0, 0, count, 0x10}, room) ==
+                            sectors);
+            }
+        }
+        CDROM_Close(&handle_, CDROMLock::Break);
+    };
+    for (const size_t size : {1, 511, 2047, 2048, 2049, 4095, 8191, 8192}) {
+        SCOPED_TRACE(size);
+        file = DMGWriter::Text(size, size);
+        check(CDROMKind::Image, file);
+        check(CDROMKind::ImageURL, file);
+    }
+    DMGWriter writer;
+    writer.Add(DMGWriter::kZlib, DMGWriter::Text(5 * 512, 1));
+    writer.Add(DMGWriter::kStored, DMGWriter::Text(2 * 512, 2));
+    file = writer.Finish();
+    check(CDROMKind::Image, writer.disc);
+    check(CDROMKind::ImageURL, writer.disc);
 }
 
 TEST_F(ImageCDROM, IsEjectedAndLoaded) {

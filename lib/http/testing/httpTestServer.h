@@ -65,6 +65,7 @@ class HttpTestServer {
         const size_t range = request.find("Range: bytes=");
         if (range != request.npos) {
             sscanf(request.c_str() + range, "Range: bytes=%lu-%lu", &first, &last);
+            last = std::min<unsigned long>(last, file.size() - 1);
         }
         const std::string body =
             request.starts_with("HEAD") ? "" : file.substr(first, last - first + 1);
