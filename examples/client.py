@@ -39,6 +39,7 @@ import getpass
 import glob
 import hashlib
 import importlib
+import io
 import os
 import re
 import secrets
@@ -249,6 +250,13 @@ def await_shut_down(client):
     except TimeoutError:
         sys.exit(f"It still runs after {SHUT_DOWN_SECONDS} seconds. Perhaps it asks on its screen, or "
                  "doesn't obey the power key.")
+
+
+class Output(io.TextIOWrapper):
+    """Names and texts may come from a stranger's file or the guest: they mustn't command a terminal."""
+
+    def write(self, text):
+        return super().write(re.sub("[\x00-\x08\x0b-\x1f\x7f-\x9f]", "?", text))
 
 
 def message_text(message):
@@ -491,7 +499,10 @@ def main():
 
 
 if __name__ == "__main__":
-    sys.stdout.reconfigure(errors="backslashreplace")  # names can have characters that a terminal lacks
+    for stream in ("stdout", "stderr"):  # names can have characters that a terminal lacks
+        old = getattr(sys, stream)
+        setattr(sys, stream, Output(old.detach(), old.encoding, "backslashreplace",
+                                    line_buffering=old.line_buffering))
     try:
         main()
     except EOFError as error:

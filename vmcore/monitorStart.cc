@@ -439,9 +439,9 @@ bool LoadImage() {
 }
 
 bool LoadBootstrap() {
-    constexpr unsigned long kEntryPage = 0xffffffffff000;
+    const uint64_t entry = VMLoader_GetBlobEntry().value_or(0);
     theMonitor->bootloader =
-        Str_AsprintfOrPanic("<bootloader> %s %#lx", kVMLoaderBlobName, kEntryPage);
+        Str_AsprintfOrPanic("<bootloader> %s %#lx", kVMLoaderBlobName, entry / kPageSize);
     if (!Monitor_LoadBootstrap()) {
         Warning("Failed to process VMM bootstrap blob\n");
         return FailInitMemory();

@@ -7,6 +7,7 @@
 //     The model's operations
 #include "devices/chipset/cs440bx.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <memory>

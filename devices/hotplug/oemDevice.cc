@@ -1,5 +1,6 @@
 #include "devices/hotplug/oemDevice.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 

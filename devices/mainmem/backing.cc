@@ -8,7 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
+#include <cstring>
 #include <utility>
 
 #include "devices/mainmem/mainMemInt.h"
@@ -20,6 +20,8 @@
 #include "lib/misc/posix.h"
 #include "lib/productState/productState.h"
 #include "lib/snapshot/snapshotPaths.h"
+#include "lib/string/str.h"
+#include "lib/unicode/unicodeConvert.h"
 #include "lib/user/msg.h"
 #include "lib/uuid/uuid.h"
 #include "qev/main/config/configFile.h"
@@ -212,11 +214,15 @@ void MainMem_ReleaseImage() {
 }
 
 void MainMem_PanicHook() {
-    static constexpr char kText[] =
-        "The file \"%s\", which holds the guest's memory, has been cut by another program.\n";
     if (pageFile != nullptr && pageFile->IsCut()) {
-        dprintf(STDERR_FILENO, kText, pageFile->Path().c_str());
-        Warning(kText, pageFile->Path().c_str());
+        static char text[4352];  // a path is too much for the stack of a fault
+        Str_Snprintf(text, sizeof text,
+                     "The file \"%s\", which holds the guest's memory, has been cut by another "
+                     "program.\n",
+                     pageFile->Path().c_str());
+        Unicode_HideControls({text, strlen(text)});
+        (void)!write(STDERR_FILENO, text, strlen(text));
+        Warning("%s", text);
     }
 }
 

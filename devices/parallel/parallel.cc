@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "devices/legacy/portDevice.h"
-#include "devices/serial/serialBackend.h"
+#include "devices/serial/serialStream.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
@@ -103,7 +103,7 @@ struct ParallelPort : PortDevice {
     ParallelMode mode = PARALLEL_STANDARD;
 
     // At most one of them. Null while disconnected.
-    std::unique_ptr<SerialBackend> printer;
+    std::unique_ptr<SerialStream> printer;
     std::unique_ptr<HostPort> hostPort;
 };
 
@@ -214,8 +214,9 @@ void Open(ParallelPort* port) {
         DriveLines(*port);
     } else if (!isDevice || File_Exists(path)) {
         fd.Reset();  // some devices can only be opened once
-        port->printer =
-            SerialBackend::OpenOutput(port->name, path, port->lock, OnPrinterReady, port);
+        port->printer = SerialStream::OpenFile(
+            {.name = port->name, .lock = port->lock, .notify = OnPrinterReady, .data = port},
+            SerialStream::Kind::Printer, path);
     }
     if (port->hostPort == nullptr && port->printer == nullptr) {
         const int error = errno;

@@ -5,6 +5,7 @@
 // after one round, whatever the generations say.
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstring>
 #include <optional>
 

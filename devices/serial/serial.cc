@@ -103,7 +103,7 @@ struct SerialPort : PortDevice {
     bool tryNoRxLoss = ConfigDB_GetBool(false, "%s.tryNoRxLoss", name.c_str());
     const bool flowControl = ConfigDB_GetBool(false, "%s.hardwareFlowControl", name.c_str());
 
-    std::unique_ptr<SerialBackend> backend;  // null while disconnected
+    std::unique_ptr<SerialStream> stream;  // null while disconnected
 };
 
 namespace {
@@ -114,7 +114,7 @@ bool IsLooped(const UART& uart) { return (uart.mcr & MCR_LOOP) != 0; }
 bool HasFIFO(const UART& uart) { return (uart.fcr & FCR_ENABLE) != 0; }
 
 bool CanSend(const SerialPort& port) {
-    return IsLooped(port.uart) || port.backend == nullptr || !port.backend->IsCongested();
+    return IsLooped(port.uart) || port.stream == nullptr || !port.stream->IsCongested();
 }
 
 uint8_t PendingInterrupt(const SerialPort& port) {
@@ -151,15 +151,15 @@ void Update(SerialPort* port) {
     if (asserted != (port->level != 0)) {
         Intr_SetLevel(port->irq, &port->level, asserted);
     }
-    if (port->backend != nullptr) {
-        port->backend->WantInput(TakesInput(port));
+    if (port->stream != nullptr) {
+        port->stream->WantInput(TakesInput(port));
     }
 }
 
-void OnBackendReady(void* data) {
+void OnStreamReady(void* data) {
     auto* const port = static_cast<SerialPort*>(data);
     if (TakesInput(port)) {
-        const size_t length = port->backend->Receive(RoomInFIFO(&port->uart));
+        const size_t length = port->stream->Receive(RoomInFIFO(&port->uart));
         port->uart.numReceived += static_cast<uint8_t>(length);
         if (length != 0) {
             LED_SetActive(port->led, true);
@@ -229,8 +229,8 @@ void Transmit(SerialPort* port, uint8_t byte) {
     uart.thrEmptyPending = false;
     Update(port);
     if (!IsLooped(uart)) {
-        if (port->backend != nullptr) {
-            port->backend->Send(byte);
+        if (port->stream != nullptr) {
+            port->stream->Send(byte);
             LED_SetActive(port->led, true);
         }
     } else if (RoomInFIFO(&uart).empty()) {
@@ -342,19 +342,20 @@ constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = Checkpoint};
 
 // Whoever is connected to the port stays so when the machine restarts.
 SerialPort::~SerialPort() {
-    if (backend != nullptr && PowerCycle_IsRestarting()) {
-        SerialBackend::Keep(std::move(backend));
+    if (stream != nullptr && PowerCycle_IsRestarting()) {
+        SerialBackend_Keep(std::move(stream));
     }
 }
 
 bool SerialPort::SetOpen(bool open) {
     if (!open) {
-        backend.reset();
-    } else if (backend == nullptr) {
-        backend = SerialBackend::Open(name, lock, OnBackendReady, this);
+        stream.reset();
+    } else if (stream == nullptr) {
+        stream =
+            SerialBackend_Open({.name = name, .lock = lock, .notify = OnStreamReady, .data = this});
     }
     Update(this);
-    return backend != nullptr;
+    return stream != nullptr;
 }
 
 SerialPort* Serial_New(unsigned number) {

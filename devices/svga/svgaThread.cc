@@ -1,6 +1,7 @@
 #include "devices/svga/svgaThread.h"
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <utility>
 

@@ -3,6 +3,7 @@
 // A driver that knows the paravirtual interface turns the adapter into a qevnet adapter through the
 // morph port. The PCI function, the MAC adapter and the lock stay; the registers of the personality
 // that isn't shown keep their values, stopped.
+#include <algorithm>
 #include <cstring>
 #include <memory>
 

@@ -8,6 +8,7 @@
 #include <string.h>
 #include <strings.h>
 
+#include <cstdlib>
 #include <utility>
 
 #include "lib/asyncsocket/asyncWebSocketInt.h"

@@ -14,7 +14,9 @@
 //
 // From then on the connection is the service's.
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
+#include <cstdio>
 #include <cstring>
 
 #include "lib/config/preference.h"

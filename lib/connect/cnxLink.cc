@@ -1,6 +1,7 @@
 // Which process serves a configuration: links in the root directory, each changed under its lock.
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <atomic>
+#include <cerrno>
 #include <utility>
 
 #include "lib/connect/cnxInt.h"

@@ -5,6 +5,7 @@
 #include <locale.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cmath>

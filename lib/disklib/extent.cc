@@ -171,10 +171,6 @@ uint64_t DiskExtent_GetDescriptorOffset(const DiskLibExtentCreateParam& entry) {
 
 // ---- Information --------------------------------------------------------------------------------
 
-std::string DiskExtent_GetExtentLine(DiskExtent* extent) {
-    return CallLocked(extent, &DiskExtentInterface::getExtentLine, std::string());
-}
-
 DiskLibError DiskExtent_GetInfo(DiskExtent* extent, DiskExtentInfo* info) {
     *info = {.access = extent->access};
     return CallLocked(extent, &DiskExtentInterface::getInfo, DISKLIB_NOTSUPPORTED, info);
@@ -239,14 +235,6 @@ DiskLibError DiskExtent_GetAllocatedSectorChunks(DiskExtent* extent, uint64_t ch
 DiskLibError DiskExtent_Defragment(DiskExtent* extent, DiskLibProgress* progress,
                                    const std::string& temporaryDir) {
     return Call(extent, &DiskExtentInterface::defragment, DISKLIB_SUCCESS, progress, temporaryDir);
-}
-
-DiskLibError DiskExtent_Shrink(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,
-                               uint32_t mode, const std::string& temporaryDir) {
-    std::unique_ptr<DiskExtentShrink> shrink;
-    const DiskLibError error =
-        DiskExtent_BeginShrink(extent, progress, hasParent, mode, temporaryDir, &shrink);
-    return DiskLib_Failed(error) || shrink == nullptr ? error : DiskExtentShrink_Run(shrink.get());
 }
 
 DiskLibError DiskExtent_BeginShrink(DiskExtent* extent, DiskLibProgress* progress, bool hasParent,

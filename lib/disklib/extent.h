@@ -135,7 +135,6 @@ struct DiskExtentInterface {
                            DiskLibProgress* progress);
     std::string (*createExtentLine)(const DiskLibExtentCreateParam& entry,
                                     const std::string& descriptorDir);
-    std::string (*getExtentLine)(DiskExtent* extent);
     uint64_t (*getDescriptorOffset)(const DiskLibExtentCreateParam& entry);
 
     DiskLibError (*getInfo)(DiskExtent* extent, DiskExtentInfo* info);
@@ -218,8 +217,6 @@ uint64_t DiskExtent_GetDescriptorOffset(const DiskLibExtentCreateParam& entry);
 
 // ---- Information --------------------------------------------------------------------------------
 
-// What follows the type word, without "\n". Empty for formats that descriptors don't list.
-std::string DiskExtent_GetExtentLine(DiskExtent* extent);
 [[nodiscard]] DiskLibError DiskExtent_GetInfo(DiskExtent* extent, DiskExtentInfo* info);
 // Takes note of a new file name, after the file was moved.
 void DiskExtent_SetInfo(DiskExtent* extent, const DiskExtentInfo& info);
@@ -251,14 +248,11 @@ std::optional<uint64_t> DiskExtent_GetAllocatedSectors(DiskExtent* extent);
 // These block until they are done, and no request may be issued meanwhile. After a failure, a
 // cancel or a crash the extent has the contents that it had. `progress` may be null.
 
-// Both wait, and do nothing for formats without grains. A copy is built beside the file, or in
+// Waits, and does nothing for formats without grains. A copy is built beside the file, or in
 // `temporaryDir` (may be empty) when there is no room.
 [[nodiscard]] DiskLibError DiskExtent_Defragment(DiskExtent* extent, DiskLibProgress* progress,
                                                  const std::string& temporaryDir);
-[[nodiscard]] DiskLibError DiskExtent_Shrink(DiskExtent* extent, DiskLibProgress* progress,
-                                             bool hasParent, uint32_t mode,
-                                             const std::string& temporaryDir);
-// The same in steps. *shrink stays null for formats without grains.
+// In steps, for which see DiskExtentShrink. *shrink stays null for formats without grains.
 [[nodiscard]] DiskLibError DiskExtent_BeginShrink(DiskExtent* extent, DiskLibProgress* progress,
                                                   bool hasParent, uint32_t mode,
                                                   const std::string& temporaryDir,

@@ -1,6 +1,7 @@
 // File systems: space, devices and the largest possible file.
 #include <sys/statfs.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <string_view>
 

@@ -13,6 +13,7 @@
 #include "lib/iso9660/iso9660.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <set>
 #include <string_view>

@@ -15,6 +15,7 @@
 // In the elements in capitals all but letters and digits are "%" and two hex digits. The markers
 // stand for an element without text and for one that is missing. Readers take names and markers in
 // any case.
+#include <algorithm>
 #include <charconv>
 
 #include "lib/crypto/percentText.h"

@@ -14,6 +14,7 @@
 #include "lib/misc/util.h"
 #include "lib/string/str.h"
 #include "lib/thread/vthread.h"
+#include "lib/unicode/unicodeConvert.h"
 
 namespace {
 
@@ -49,6 +50,8 @@ class Message {
             FormatLong(format, again);
         }
         va_end(again);
+        // People read logs on terminals, and lines quote files, guests and clients.
+        Unicode_HideControls({text_, static_cast<size_t>(length_)});
     }
     ~Message() {
         if (text_ == sharedBuffer) {

@@ -6,6 +6,7 @@
 #include "lib/log/logThrottle.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/string/str.h"
+#include "lib/unicode/unicodeConvert.h"
 
 namespace {
 
@@ -21,6 +22,7 @@ void GuestLog_LogV(int level, const char* format, va_list args) {
     } else if (!text.ends_with('\n')) {
         text += '\n';  // the guest begins no line that the host would end
     }
+    Unicode_HideControls(text);
 
     LogLock lock;
     const bool wasThrottled = throttle.IsThrottled();

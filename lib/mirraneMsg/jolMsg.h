@@ -26,6 +26,7 @@
 // Numbers are little-endian. Pure functions of their arguments; any thread may call.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <source_location>

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <charconv>
 #include <cstdarg>
+#include <cstdio>
 #include <utility>
 
 #include "lib/config/preference.h"

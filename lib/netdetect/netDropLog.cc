@@ -6,6 +6,7 @@
 #include <netinet/if_ether.h>
 #include <netinet/ip.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "lib/misc/encoding/bigEndian.h"

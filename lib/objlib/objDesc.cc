@@ -1,6 +1,7 @@
 // The text of an object descriptor, its lock file, and the calls that go through it.
 #include "lib/objlib/objDesc.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <functional>
 

@@ -2,6 +2,7 @@
 #include "lib/objlib/objLib.h"
 
 #include <map>
+#include <tuple>
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"

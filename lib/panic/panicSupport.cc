@@ -20,6 +20,7 @@
 #include "lib/sig/sig.h"
 #include "lib/string/str.h"
 #include "lib/thread/vthread.h"
+#include "lib/unicode/unicodeConvert.h"
 #include "lib/user/msg.h"
 
 namespace {
@@ -196,6 +197,7 @@ int Panic_Begin(char* message, size_t size, const char* format, va_list args) {
         message[length++] = '\n';
         message[length] = '\0';
     }
+    Unicode_HideControls({message, static_cast<size_t>(length)});
     (void)!write(STDERR_FILENO, message, length);
 
     Panic_BreakOnPanic();

@@ -3,6 +3,7 @@
 // Names that begin with a semicolon can't be written in a program: only the simplifier uses them.
 #include <strings.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cerrno>

@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "lib/config/preference.h"

@@ -1,6 +1,7 @@
 // The Diffie-Hellman groups of handshakes whose cipher needs one.
 #include <stdio.h>
 
+#include <algorithm>
 #include <array>
 #include <string>
 

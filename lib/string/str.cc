@@ -1,6 +1,7 @@
 // Formatting into strings and buffers, and bounded copies. The engine is in bsdVsnprintf.cc.
 #include "lib/string/str.h"
 
+#include <cstdint>
 #include <cstring>
 
 #include "lib/panic/panic.h"

@@ -13,8 +13,6 @@ constexpr uint32_t kNumberFlags = SVGA3D_FMT_FLOAT | SVGA3D_FMT_SIGNED | SVGA3D_
 constexpr uint32_t kPlaneFlags =
     SVGA3D_FMT_PLANAR | SVGA3D_FMT_TWO_PLANES | SVGA3D_FMT_THREE_PLANES;
 constexpr uint32_t kVideoFlags = SVGA3D_FMT_YUV | SVGA3D_FMT_MIXED | SVGA3D_FMT_CX;
-constexpr uint32_t kChannelFlags =
-    SVGA3D_FMT_BLUE | SVGA3D_FMT_GREEN | SVGA3D_FMT_RED | SVGA3D_FMT_ALPHA;
 
 constexpr bool IsBetween(uint32_t format, uint32_t first, uint32_t last) {
     return first <= format && format <= last;

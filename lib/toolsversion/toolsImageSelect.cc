@@ -1,6 +1,7 @@
 #include "lib/toolsversion/toolsImageSelect.h"
 
 #include <algorithm>
+#include <cctype>
 #include <map>
 #include <vector>
 

@@ -4,6 +4,7 @@
 // aren't characters: surrogates, and numbers above U+10FFFF.
 #include "lib/unicode/unicodeConvert.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -254,6 +255,24 @@ bool UnicodeIsLegalUTF8(const char* bytes, size_t length) {
 bool UnicodeIsLegalUTF8Sequence(const char* bytes, const char* end) {
     return bytes < end &&
            WellFormedLength(reinterpret_cast<const uint8_t*>(bytes), end - bytes) > 0;
+}
+
+void Unicode_HideControls(std::span<char> text) {
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
+    const auto isHigh = [](uint8_t byte) { return byte >= 0x80 && byte < 0xA0; };
+    for (size_t i = 0; i < text.size();) {
+        const uint8_t first = bytes[i];
+        const size_t length = first < 0x80 ? 1 : WellFormedLength(bytes + i, text.size() - i);
+        const bool isControl = first < ' '   ? first != '\n' && first != '\t'
+                               : length == 0 ? isHigh(first)
+                               : length == 2 ? first == 0xC2 && isHigh(bytes[i + 1])
+                                             : first == 0x7F;
+        const size_t step = std::max<size_t>(length, 1);
+        if (isControl) {
+            memset(&text[i], '?', step);
+        }
+        i += step;
+    }
 }
 
 UnicodeConvertResult UnicodeConvert_UTF32ToUTF16(const char32_t** source, const char32_t* sourceEnd,

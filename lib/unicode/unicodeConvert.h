@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <string_view>
 
 // Well-formed by RFC 3629: no overlong forms, no surrogates, nothing above U+10FFFF. Empty text and
@@ -16,6 +17,11 @@ bool UTF8Validator_IsValidLen(const void* bytes, size_t length);
 // and refuses a character that runs past the end.
 bool UnicodeIsLegalUTF8(const char* bytes, size_t length);
 bool UnicodeIsLegalUTF8Sequence(const char* bytes, const char* end);
+
+// For text that a terminal will show, which control characters could command: puts a "?" in the
+// place of each of their bytes. Newlines and tabs stay, and so do all other characters. Those from
+// U+0080 to U+009F count, and so do bytes that are such characters where the text isn't UTF-8.
+void Unicode_HideControls(std::span<char> text);
 
 enum class UnicodeConvertResult : int {
     Done = 0,

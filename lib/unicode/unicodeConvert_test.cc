@@ -152,4 +152,31 @@ TEST(UnicodeConvert, FromUTF8) {
                            {tooLarge, kStrict, Result::SourceIllegal, U"a\uFFFDb", 6}});
 }
 
+TEST(Unicode, HidesWhatCommandsATerminal) {
+    const struct {
+        std::string text;
+        std::string shown;
+    } rows[] = {
+        {"", ""},
+        {"a\tb\n", "a\tb\n"},
+        {"\x1B]0;x\x07\r\b\x7F", "?]0;x????"},
+        {std::string("a\0b", 3), "a?b"},
+        {"\xC2\x9B"
+         "2J\xC2\x80",
+         "??2J??"},
+        {"\xC2\xA0\xC3\x9B\xE2\x82\x9B\xF0\x9F\x98\x80",
+         "\xC2\xA0\xC3\x9B\xE2\x82\x9B\xF0\x9F\x98\x80"},
+        {"\x9B"
+         "2J \xE9t\xE9",
+         "?2J \xE9t\xE9"},           // Latin-1
+        {"\xE0\x82\x9B", "\xE0??"},  // an overlong form
+        {"\xC2", "\xC2"},
+    };
+    for (const auto& row : rows) {
+        std::string text = row.text;
+        Unicode_HideControls(text);
+        EXPECT_EQ(text, row.shown) << testing::PrintToString(row.text);
+    }
+}
+
 }  // namespace

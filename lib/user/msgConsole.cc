@@ -120,8 +120,9 @@ bool Progress(const char*, const std::string& text, int percent, bool) {
     const int titleColumns = std::clamp(columns - static_cast<int>(strlen(" (100%)")), 0, 64);
     const std::string line = Str_AsprintfOrPanic("%.*s (%d%%)", titleColumns, title.c_str(),
                                                  std::clamp(percent, 0, 100));
-    Print(Str_AsprintfOrPanic("\r%-*.*s%s", columns, columns, line.c_str(),
-                              percent > 100 ? "\n" : ""));
+    MsgTerminalRewriteLine(
+        STDOUT_FILENO,
+        Str_AsprintfOrPanic("%-*.*s%s", columns, columns, line.c_str(), percent > 100 ? "\n" : ""));
     return false;
 }
 

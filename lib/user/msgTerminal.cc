@@ -16,6 +16,7 @@
 
 #include "lib/sig/sig.h"
 #include "lib/unicode/codeSet.h"
+#include "lib/unicode/unicodeConvert.h"
 
 namespace {
 
@@ -97,13 +98,15 @@ void StartThread() {
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 
-}  // namespace
+// In the locale's encoding, as far as it has a form there: most of a message says more than
+// nothing.
+std::string Encode(std::string text) {
+    Unicode_HideControls(text);
+    return CodeSet_Convert("UTF-8", text, CodeSet_CurrentCodeSetName(), CodeSetErrors::Substitute)
+        .value_or(text);
+}
 
-void MsgTerminalWrite(int fd, const std::string& text) {
-    // Most of a message says more than nothing.
-    std::string bytes =
-        CodeSet_Convert("UTF-8", text, CodeSet_CurrentCodeSetName(), CodeSetErrors::Substitute)
-            .value_or(text);
+void Write(int fd, std::string bytes) {
     if (isTerminalThread) {  // a fault of its own has ended its work
         return WriteAll({fd, bytes});
     }
@@ -126,3 +129,8 @@ void MsgTerminalWrite(int fd, const std::string& text) {
         terminal.isStuck = waits == kMostWaits || !TakesText(terminal.pieces.front().fd);
     }
 }
+
+}  // namespace
+
+void MsgTerminalWrite(int fd, const std::string& text) { Write(fd, Encode(text)); }
+void MsgTerminalRewriteLine(int fd, const std::string& text) { Write(fd, "\r" + Encode(text)); }

@@ -8,8 +8,11 @@
 // Writes to a descriptor of the process, such as STDOUT_FILENO, in the locale's encoding, and in
 // the order of the calls. Returns when the text is out, but never waits for a terminal that takes
 // none, such as that of a frozen SSH connection: its text follows when it goes on, or is lost when
-// there is too much of it. Any thread.
+// there is too much of it. Control characters other than newlines and tabs are hidden: texts quote
+// files and clients, which mustn't command the terminal. Any thread.
 void MsgTerminalWrite(int fd, const std::string& text);
+// The same, over what is on the terminal's last line.
+void MsgTerminalRewriteLine(int fd, const std::string& text);
 
 // A question in two steps, for whoever has something else to do until the user has answered. The
 // labels are localised texts.

@@ -336,6 +336,16 @@ TEST_F(Msg, TheTerminalAsksUntilItGetsAnAnswer) {
                                   "Select a number from 0-1: Select a number from 0-1: "));
 }
 
+TEST_F(Msg, TextsDontCommandTheTerminal) {
+    Msg_Exit();
+    testing::internal::CaptureStderr();
+    Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.gone)No \"%s\".\n",
+                      "\xC3\xA9\x1B[2J\r\xC2\x9B"
+                      "1m.disk");
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                HasSubstr("No \"\xC3\xA9?[2J???1m.disk\".\n"));
+}
+
 void CopyWithProgress() {
     Msg_Progress(-1, false, "@&!*@*@(msg.copy)Copying");
     Msg_Progress(50, false);

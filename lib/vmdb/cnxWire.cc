@@ -21,6 +21,7 @@
 // sense only fail their section.
 #include <algorithm>
 #include <charconv>
+#include <cstdlib>
 #include <unordered_set>
 
 #include "lib/log/log.h"

@@ -1,6 +1,7 @@
 // Tokens and messages in the buffers of a pipe.
 #include "lib/vmdb/pipeBuf.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "lib/log/log.h"

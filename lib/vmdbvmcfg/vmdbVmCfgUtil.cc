@@ -1,6 +1,7 @@
 #include "lib/vmdbvmcfg/vmdbVmCfgUtil.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <set>
 
 #include "lib/crypto/cryptoHash.h"

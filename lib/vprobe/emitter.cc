@@ -4,6 +4,7 @@
 // frame of the current function, whose parameters are above it, the first one lowest; rax, rcx,
 // rdx, rdi and rsi are scratch. The store begins with the exit for errors that code finds by
 // itself.
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <initializer_list>

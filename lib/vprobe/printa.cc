@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 #include <span>
+#include <tuple>
 
 #include "lib/string/str.h"
 #include "lib/vprobe/aggregate.h"

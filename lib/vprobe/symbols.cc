@@ -1,4 +1,5 @@
 // What a script defines, and where it is stored.
+#include <algorithm>
 #include <bit>
 #include <cstring>
 

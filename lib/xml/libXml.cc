@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 
 #include <mutex>
+#include <type_traits>
 
 const LibXml* LibXml_Load() {
     static std::mutex lock;

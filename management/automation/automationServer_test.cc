@@ -150,7 +150,7 @@ TEST_F(AutomationServer, EndsTheQuestionsOfAMachineThatStarts) {
     EXPECT_TRUE(VUI_IsEndingForPowerOff());
     EXPECT_EQ(Hear(client), "");
     VMAutomation_RefuseQueuedCommands();  // the answer has kept it from starting
-    EXPECT_EQ(Hear(client), "1:3006 2:3006 ");
+    EXPECT_EQ(Hear(client), "1:3006 2:0 ");
     EXPECT_FALSE(VUI_IsEndingForPowerOff());
 }
 

@@ -1,4 +1,6 @@
 // Finds the handler of a command.
+#include <poll.h>
+
 #include <algorithm>
 
 #include "lib/log/log.h"
@@ -20,6 +22,13 @@ const VMAutomationHandler* Find(int32_t command) {
         }
     }
     return nullptr;
+}
+
+// False once the client has left, also before that is noticed: nothing is received from it while
+// its request is being carried out.
+bool IsThere(const VMAutomationConnection& connection) {
+    pollfd state = {AsyncSocket_GetFd(connection.socket), POLLRDHUP, 0};
+    return connection.socket != nullptr && poll(&state, 1, 0) <= 0;
 }
 
 bool MachineRuns() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
@@ -50,6 +59,8 @@ JolError Run(const VMAutomationHandler* handler, VMAutomationCommand* command) {
 void VMAutomation_Dispatch(VMAutomationCommand* command) {
     const uint64_t id = command->id;
     const VMAutomationHandler* const handler = Find(command->request.command);
+    const VUIClientRequest asker(
+        [connection = command->connection] { return IsThere(*connection); });
     const JolError error = Run(handler, command);
     if (error == JOL_OK &&
         (handler == nullptr || handler->answer == VMAutomationAnswer::ByHandler)) {

@@ -13,6 +13,7 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <charconv>
 #include <deque>
 #include <utility>

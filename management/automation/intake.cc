@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "lib/log/log.h"
+#include "lib/mirraneMsg/jolProperties.h"
 #include "management/automation/automationInt.h"
 #include "management/automation/powerCommands.h"
 #include "qev/calls/automation.h"
@@ -42,6 +43,12 @@ bool MayRunInAnyState(const JolRequestHeader& request) {
 
 bool IsRunning() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
 
+// Whether only the guest itself may power off or suspend.
+bool IsLeftToGuest(std::span<const uint8_t> message) {
+    JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
+    return (JolMsg_Read<uint32_t>(&body) & VM_POWER_SOFT_ONLY) != 0;
+}
+
 // A power-off, a suspend or a reset doesn't wait for an answer of the user: it ends the questions,
 // but for the reset also those of a machine that starts. Whoever asks may take a moment to notice.
 // Null for all others.
@@ -55,10 +62,24 @@ std::unique_ptr<VUIUrgentRequest> MakeWayFor(const JolRequestHeader& request,
     if (!isUrgent) {
         return nullptr;
     }
+    return std::make_unique<VUIUrgentRequest>(
+        powersOff && !IsLeftToGuest(message) ? VUIEnd::PowerOff : VUIEnd::Suspend);
+}
+
+// How a request ends that the machine doesn't come to any more. A power-off has what it wants: it
+// may have kept the machine from starting.
+JolError ErrorAtEnd(const JolRequestHeader& request, std::span<const uint8_t> message) {
+    if (request.command != JOL_COMMAND_VM_POWEROFF || IsLeftToGuest(message)) {
+        return JOL_E_VM_NOT_RUNNING;
+    }
     JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
-    const bool isLeftToGuest = (JolMsg_Read<uint32_t>(&body) & VM_POWER_SOFT_ONLY) != 0;
-    return std::make_unique<VUIUrgentRequest>(powersOff && !isLeftToGuest ? VUIEnd::PowerOff
-                                                                          : VUIEnd::Suspend);
+    JolMsg_Read<uint32_t>(&body);  // its options
+    JolPropertyList properties;
+    int32_t revertUid = kNoRevert;
+    if (JolPropertyList_Deserialize(&properties, JolMsg_ReadRest(&body)) == JOL_OK) {
+        JolPropertyList_GetInteger(properties, JOL_PROPERTY_REVERT_UID, 0, &revertUid);
+    }
+    return revertUid == kNoRevert ? JOL_OK : JOL_E_VM_NOT_RUNNING;
 }
 
 void CloseDialog(std::atomic<int>* count) {
@@ -165,7 +186,7 @@ void VMAutomation_RefuseQueuedCommands() {
     for (const VMAutomationPostponed& postponed : std::exchange(queue, {})) {
         JolRequestHeader request;
         (void)JolMsg_CheckRequest(postponed.message, &request);
-        VMAutomation_Refuse(postponed.connection, request, JOL_E_VM_NOT_RUNNING);
+        VMAutomation_Refuse(postponed.connection, request, ErrorAtEnd(request, postponed.message));
     }
 }
 

@@ -1,6 +1,9 @@
 // Clients take snapshots of the running machine, describe them, delete them, and have the disks
 // consolidated.
 #include "lib/log/log.h"
+
+#include <algorithm>
+
 #include "lib/mirraneMsg/jolTranslate.h"
 #include "lib/user/msg.h"
 #include "management/automation/automationInt.h"

@@ -9,6 +9,7 @@
 #include <strings.h>
 
 #include <array>
+#include <cstdlib>
 #include <map>
 #include <string>
 #include <vector>

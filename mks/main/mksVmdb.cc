@@ -4,6 +4,8 @@
 #include "mks/main/mksVmdb.h"
 
 #include <array>
+#include <cstdio>
+#include <cstdlib>
 #include <map>
 #include <optional>
 #include <utility>

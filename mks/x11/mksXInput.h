@@ -4,6 +4,8 @@
 // On the MKS thread, with the MKS lock held.
 #pragma once
 
+#include <cstdint>
+
 #include "mks/x11/mksXlib.h"
 
 // Starts it on the main display; it is optional, and the reason for its absence is in the log.

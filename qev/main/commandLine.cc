@@ -10,8 +10,10 @@
 #include "lib/misc/posix.h"
 #include "lib/policy/oqe.h"
 #include "lib/productState/productState.h"
+#include "lib/string/str.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
+#include "lib/user/msgTerminal.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configLayers.h"
@@ -176,10 +178,10 @@ void MainPrintUsage() {
 }
 
 void MainFatal(MainFatalCode code, const char* format, ...) {
-    fprintf(stderr, "%d ", code);
     va_list args;
     va_start(args, format);
-    vfprintf(stderr, format, args);
+    MsgTerminalWrite(STDERR_FILENO,
+                     std::to_string(code) + " " + Str_VasprintfOrPanic(format, args));
     va_end(args);
     _exit(1);
 }

@@ -36,9 +36,11 @@
 #include "lib/productState/productState.h"
 #include "lib/sig/sig.h"
 #include "lib/ssl/ssl.h"
+#include "lib/string/str.h"
 #include "lib/thread/vthread.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
+#include "lib/user/msgTerminal.h"
 #include "lib/uuid/uuid.h"
 #include "qev/calls/monitorCore.h"
 #include "qev/calls/vmdb.h"
@@ -190,11 +192,10 @@ void LogStart(int argc, char** argv) {
 __attribute__((format(printf, 1, 2))) void TellFailure(const char* format, ...) {
     va_list args;
     va_start(args, format);
-    vfprintf(stderr, format, args);
+    const std::string text = Str_VasprintfOrPanic(format, args);
     va_end(args);
-    va_start(args, format);
-    LogV(LOG_LEVEL_WARNING, format, args);
-    va_end(args);
+    MsgTerminalWrite(STDERR_FILENO, text);
+    Warning("%s", text.c_str());
 }
 
 // --- Modes that print something and end ---

@@ -47,21 +47,11 @@ struct Stat {
     std::string group;
     std::string name;
     MStatOptions options;
-    MStatCallpoints* callpoints;  // null: sampled through its function
     Data data;
 };
 
-}  // namespace
-
-struct MStatCallpoints {
-    std::vector<Stat*> stats;
-};
-
-namespace {
-
 bool paused = false;
 std::vector<std::unique_ptr<Stat>> stats;  // by group, then by name
-std::vector<std::unique_ptr<MStatCallpoints>> callpointLists;
 
 bool SameText(const std::string& a, std::string_view b) {
     return a.size() == b.size() && strncasecmp(a.data(), b.data(), b.size()) == 0;
@@ -76,41 +66,20 @@ int Compare(const Stat& stat, const std::string& group, const std::string& name)
 
 bool Rests(const Stat& stat) { return paused && (stat.options.flags & MSTAT_CHECKPOINTED) != 0; }
 
-void MStatAddSample(Stat* stat, uint64_t sample) {
-    if (Rests(*stat)) {
-        return;
-    }
-    Data& data = stat->data;
-    data.points[data.index] += sample;
-    if ((stat->options.flags & MSTAT_TOTAL) != 0) {
-        data.value += sample;
-    }
-}
-
-void MStatPublish(void* clientData) {
+void MStatSample(void* clientData) {
     auto* stat = static_cast<Stat*>(clientData);
+    const uint64_t sample = stat->options.sample(stat->options.data);
     if (Rests(*stat)) {
         return;
     }
     Data& data = stat->data;
-    if ((stat->options.flags & MSTAT_TOTAL) == 0) {
-        data.value = data.points[data.index];
-    }
+    data.value = data.points[data.index] = sample;
     QEVVmdb_UpdateMStat(stat->group, stat->name, std::to_string(data.value));
     data.index = (data.index + 1) % data.points.size();
     data.filled = std::min(data.filled + 1, stat->options.dataPoints);
     data.points[data.index] = 0;
 }
 
-void MStatSample(void* clientData) {
-    auto* stat = static_cast<Stat*>(clientData);
-    MStatAddSample(stat, stat->options.sample(stat->options.data));
-    MStatPublish(stat);
-}
-
-PollCallbackFn TimerOf(const Stat& stat) {
-    return stat.callpoints != nullptr ? MStatPublish : MStatSample;
-}
 uint32_t TimerFlagsOf(const Stat& stat) {
     const bool untilPowerOff = (stat.options.flags & MSTAT_UNTIL_POWER_OFF) != 0;
     return PollFlagPeriodic | (untilPowerOff ? PollFlagRemoveAtPowerOff : 0u);
@@ -118,8 +87,7 @@ uint32_t TimerFlagsOf(const Stat& stat) {
 
 // ---- Creation and removal -----------------------------------------------------------------------
 
-bool MStatCreateStat(MStatCallpoints* callpoints, const MStatOptions& options, const char* format,
-                     va_list arguments) {
+bool MStatCreateStat(const MStatOptions& options, const char* format, va_list arguments) {
     constexpr size_t kMaxName = 1023;
     const std::string fullName = Str_VasprintfOrPanic(format, arguments);
     VERIFY(fullName.size() <= kMaxName);
@@ -139,40 +107,27 @@ bool MStatCreateStat(MStatCallpoints* callpoints, const MStatOptions& options, c
     }
     Data data = {.value = options.value, .points = {}};
     data.points.resize(size_t{options.dataPoints} + 1);
-    Stat* stat =
-        stats.insert(place, std::make_unique<Stat>(group, name, options, callpoints, data))->get();
-    if (callpoints != nullptr) {
-        callpoints->stats.push_back(stat);
-    }
+    Stat* stat = stats.insert(place, std::make_unique<Stat>(group, name, options, data))->get();
     if (options.intervalSeconds != 0) {
         const PollStatus status =
-            Poll_Callback(PollMaskMain, TimerFlagsOf(*stat), TimerOf(*stat), stat, PollRTime,
+            Poll_Callback(PollMaskMain, TimerFlagsOf(*stat), MStatSample, stat, PollRTime,
                           int64_t{options.intervalSeconds} * 1'000'000, nullptr);
         VERIFY(status == PollSuccess);  // only descriptors can be refused
-        if (callpoints == nullptr && (options.flags & MSTAT_SAMPLE_AT_ONCE) != 0) {
+        if ((options.flags & MSTAT_SAMPLE_AT_ONCE) != 0) {
             MStatSample(stat);
         }
     }
     return true;
 }
 
-template <typename Condition>
-void RemoveStats(Condition condition) {
-    std::erase_if(stats, [&](const std::unique_ptr<Stat>& stat) {
-        if (!condition(*stat)) {
+void RemoveStatsUntil(MStatFlags end) {
+    std::erase_if(stats, [end](const std::unique_ptr<Stat>& stat) {
+        if ((stat->options.flags & end) == 0) {
             return false;
         }
-        Poll_CallbackRemove(PollMaskMain, TimerFlagsOf(*stat), TimerOf(*stat), stat.get(),
-                            PollRTime);
-        if (stat->callpoints != nullptr) {
-            std::erase(stat->callpoints->stats, stat.get());
-        }
+        Poll_CallbackRemove(PollMaskMain, TimerFlagsOf(*stat), MStatSample, stat.get(), PollRTime);
         return true;
     });
-}
-
-void RemoveStatsUntil(MStatFlags end) {
-    RemoveStats([end](const Stat& stat) { return (stat.options.flags & end) != 0; });
 }
 
 // ---- Queries ------------------------------------------------------------------------------------
@@ -413,7 +368,6 @@ constexpr CheckpointGroupOps kCheckpointOps = {
 
 void MStat_PowerOff(Device* device) {
     RemoveStatsUntil(MSTAT_UNTIL_POWER_OFF);
-    callpointLists.clear();
     Device_DefaultPowerOff(device);
 }
 
@@ -439,34 +393,9 @@ constinit const std::span<const MStatFunction> MStat_DefaultFunctions = kDefault
 bool MStat_CreateStat(const MStatOptions& options, const char* nameFormat, ...) {
     va_list arguments;
     va_start(arguments, nameFormat);
-    const bool created = MStatCreateStat(nullptr, options, nameFormat, arguments);
+    const bool created = MStatCreateStat(options, nameFormat, arguments);
     va_end(arguments);
     return created;
-}
-
-MStatCallpoints* MStat_NewCallpoints() {
-    return callpointLists.emplace_back(std::make_unique<MStatCallpoints>()).get();
-}
-
-void MStat_Report(MStatCallpoints* callpoints, uint64_t value) {
-    for (Stat* stat : callpoints->stats) {
-        MStatAddSample(stat, value);
-    }
-}
-
-bool MStat_CreateCallpointStat(const MStatOptions& options, MStatCallpoints* callpoints,
-                               const char* nameFormat, ...) {
-    MStatOptions fed = options;
-    fed.flags |= MSTAT_UNTIL_POWER_OFF;
-    va_list arguments;
-    va_start(arguments, nameFormat);
-    const bool created = MStatCreateStat(callpoints, fed, nameFormat, arguments);
-    va_end(arguments);
-    return created;
-}
-
-void MStat_RemoveGroup(const std::string& group) {
-    RemoveStats([&](const Stat& stat) { return SameText(stat.group, group); });
 }
 
 bool MStat_Query(const std::string& query, std::string* answer) {

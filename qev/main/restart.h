@@ -1,8 +1,8 @@
 // What a device leaves for the one that replaces it when the machine restarts within the process
 // (powerCycle.h): its connections to other programs and to the host's networks.
 //
-//     PowerOff:  if (PowerCycle_IsRestarting()) { Restart_Keep("serial0", std::move(backend)); }
-//     PowerOn:   auto backend = Restart_Take<SerialBackend>("serial0");
+//     PowerOff:  if (PowerCycle_IsRestarting()) { Restart_Keep("serial0", std::move(stream)); }
+//     PowerOn:   auto stream = Restart_Take<SerialStream>("serial0");
 //
 // What nobody has taken is destroyed when the guest runs again, or when the restart has failed. So
 // a thing must not need its device, nor be called by anybody, while it is kept. Any thread.

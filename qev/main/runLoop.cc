@@ -236,9 +236,16 @@ bool QEV_PowerOn() {
         }
         Zorad_FailHotPlugRequest();
     }
+    // A power-off that waits has what it wants: it may have answered a question by "Cancel".
+    const bool isCancelled = !restarts && VUI_IsEndingForPowerOff();
+    if (isCancelled) {
+        QEVRequestPowerOff();
+    }
     PowerCycleMove(PowerEvent::Fail);
     // Modules leave their reasons pending.
-    if (Msg_HasPending()) {
+    if (isCancelled) {
+        Msg_Reset(true);
+    } else if (Msg_HasPending()) {
         Msg_Post(MsgSeverity::Error);
     }
     Migrate_FailEarlyPowerOn();

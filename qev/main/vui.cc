@@ -399,6 +399,10 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
             GuestWait::Serve(kWaitMs);
         }
         QEVVmdb_PumpPoll(!guest.IsServed());
+        if (VUIClientRequest::HasClientLeft() && IsPending(dialog)) {
+            Log("VUI withdrawing dialog %d: nobody needs its answer any more\n", dialog.id);
+            VUIDialogReply(dialog.id, defaultAnswer, VUIReplySource::Process);
+        }
         AnswerOverdueDialogs(timeouts);
         CancelAbandonedDialogs();
     } while (!RemoveAnsweredDialogs());

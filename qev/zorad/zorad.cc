@@ -71,8 +71,13 @@ ZoradRequest FindAbandoned(const Device* device) {
 
 // Where the modules have gone with their machine, the process ends.
 void ReplyNotAvailable(const ZoradRequest& request) {
-    PowerCycle_HasEnded() ? Zorad_ReplyPoweringOff(request)
-                          : Zorad_ReplyDeviceNotAvailable(request, request.state->deviceName);
+    if (!PowerCycle_HasEnded()) {
+        Zorad_ReplyDeviceNotAvailable(request, request.state->deviceName);
+    } else if (request.state->isDoneAtEnd) {
+        Zorad_ReplyWaitForShutdown(request);
+    } else {
+        Zorad_ReplyPoweringOff(request);
+    }
 }
 
 void Dispatch(const ZoradRequest& request) {

@@ -24,8 +24,9 @@ struct ZoradRequestState {
     Device* device = nullptr;  // null: the module isn't there
     std::string deviceName;
     std::string operation;
-    bool isBegun = false;   // its handler has been called
-    bool outlives = false;  // it goes on after a restart of the machine
+    bool isBegun = false;      // its handler has been called
+    bool outlives = false;     // it goes on after a restart of the machine
+    bool isDoneAtEnd = false;  // a power-off, which has what it wants when the machine ends before
 
     // Of a command in the tree database: the path of its "op" node, and a context there.
     std::string commandPath;

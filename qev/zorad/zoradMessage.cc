@@ -4,6 +4,7 @@
 
 #include <protobuf-c/protobuf-c.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <memory_resource>
 

@@ -53,13 +53,31 @@ bool AwaitsRestart(const ZoradOperation& operation) {
            !operation.withoutVM;
 }
 
-// Whether only the guest itself may power off. Where it can't, it goes on.
-bool IsLeftToGuest(const ZoradRequest& request, const ZoradOperation& powerOff) {
-    MsgList messages;
-    const auto arguments =
-        ZoradMessage_UnpackArguments(powerOff, ZoradRequest_GetPayload(request), &messages);
-    return arguments && !arguments->empty() &&
-           arguments->front().number == PowerStateFields::POWER_STATE_OPERATION_REQUIRE_SOFT;
+VmdbError GetVmdbArguments(const ZoradRequest& request, const ZoradOperation& operation,
+                           std::vector<ZoradArgument>* arguments) {
+    const char* const module = StubOf(ZoradRequest_GetDevice(request)).module->name;
+    return Zorad_VmdbGetArguments(ZoradRequest_GetVmdbCtx(request),
+                                  std::string(module) + "_" + operation.name + "/in/",
+                                  operation.arguments, arguments);
+}
+
+void MakeWayForPowerOff(const ZoradRequest& request, const ZoradOperation& operation) {
+    constexpr size_t kType = 0, kSnapshotUid = 2;  // its arguments
+    std::vector<ZoradArgument> arguments;
+    if (ZoradRequest_GetVmdbCtx(request) != nullptr) {
+        (void)GetVmdbArguments(request, operation, &arguments);
+    } else {
+        MsgList messages;
+        arguments =
+            ZoradMessage_UnpackArguments(operation, ZoradRequest_GetPayload(request), &messages)
+                .value_or(arguments);
+    }
+    const bool isKnown = arguments.size() > kSnapshotUid;
+    // Where only the guest itself may power off, and can't, it goes on.
+    const bool isLeftToGuest =
+        isKnown && arguments[kType].number == PowerStateFields::POWER_STATE_OPERATION_REQUIRE_SOFT;
+    ZoradRequest_HoldOffQuestions(request, isLeftToGuest ? VUIEnd::Suspend : VUIEnd::PowerOff);
+    request.state->isDoneAtEnd = isKnown && !isLeftToGuest && arguments[kSnapshotUid].number == -1;
 }
 
 // The poll loop, which carries operations out, waits while the machine asks its user something, or
@@ -68,8 +86,7 @@ ZoradWorkTime MakeWayFor(const ZoradRequest& request, const ZoradOperation& oper
     const std::string_view name = operation.name;
     const bool runs = theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING;
     if (name == "InitiatePowerOff") {
-        ZoradRequest_HoldOffQuestions(
-            request, IsLeftToGuest(request, operation) ? VUIEnd::Suspend : VUIEnd::PowerOff);
+        MakeWayForPowerOff(request, operation);
         return runs ? ZoradWorkTime::Always : ZoradWorkTime::MachineRuns;
     }
     if (name == "InitiateSuspend" || (name == "InitiateReset" && runs)) {
@@ -155,13 +172,10 @@ void VmdbWork(const ZoradRequest& request, const void* argument) {
     if (!CheckImplemented(request, operation)) {
         return;
     }
-    const char* const module = StubOf(ZoradRequest_GetDevice(request)).module->name;
     std::vector<ZoradArgument> arguments;
-    const VmdbError error = Zorad_VmdbGetArguments(
-        ZoradRequest_GetVmdbCtx(request), std::string(module) + "_" + operation.name + "/in/",
-        operation.arguments, &arguments);
-    if (error < 0) {
-        Log("VMDB callback %s%sVMDBWork failed: %s\n", module, operation.name,
+    if (const VmdbError error = GetVmdbArguments(request, operation, &arguments); error < 0) {
+        Log("VMDB callback %s%sVMDBWork failed: %s\n",
+            StubOf(ZoradRequest_GetDevice(request)).module->name, operation.name,
             Vmdb_GetErrorText(error));
         return Zorad_ReplyError(request);
     }

@@ -1,6 +1,9 @@
 // The model-specific registers that describe the guest's processor: what its VT-x offers, if it has
 // any, whether CPUID can fault, and which flaws of speculative execution it has.
 #include "lib/config/configDB.h"
+
+#include <algorithm>
+
 #include "lib/cpuid/cpuidFields.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/vmfeature/vmFeatureSources.h"

@@ -9,6 +9,7 @@
 #include <bit>
 #include <cerrno>
 #include <cstddef>
+#include <ctime>
 #include <mutex>
 #include <unordered_set>
 

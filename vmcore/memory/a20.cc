@@ -1,13 +1,10 @@
 #include "vmcore/memory/a20.h"
 
-#include <atomic>
-
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "vmcore/monitorAction.h"
 #include "vmcore/sharedArea.h"
-#include "vmcore/sharedState.h"
 
 namespace {
 
@@ -28,7 +25,6 @@ struct A20Device : Device {
     A20Device() : Device("A20", &kDeviceOps) {}
 
     Lines* const lines = SharedArea_GetPerVM<Lines>("a20Lines");
-    const std::atomic<uint8_t>* const enabled = kSharedA20Enabled.Get();
     Lines saved = {};  // as the last checkpoint has them
 };
 A20Device* a20 = nullptr;
@@ -92,7 +88,5 @@ void A20_SetFastGate(bool on) {
         TellMonitor();
     }
 }
-
-bool A20_IsEnabled() { return *a20->enabled != 0; }
 
 POWERON_ROW(135, "A20", PowerOn, nullptr);

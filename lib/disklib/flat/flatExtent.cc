@@ -114,11 +114,6 @@ std::string KlfsExtentCreateExtentLine(const DiskLibExtentCreateParam& entry,
     return Str_AsprintfOrPanic("KLFS \"%s\"\n", name.c_str());
 }
 
-std::string FlatExtentGetExtentLine(DiskExtent* extent) {
-    const FlatExtent& flat = AsFlat(extent);
-    return ComposeLine(flat.path, flat.descriptorDir, flat.fileOffset);
-}
-
 // ---- Open extents -------------------------------------------------------------------------------
 
 ExtentOpenResult OpenBacking(FlatExtent* extent) {
@@ -392,7 +387,6 @@ const DiskExtentInterface flatExtentInterface = {
     .spaceNeededForCreate = FlatExtentSpaceNeededForCreate,
     .create = FlatCommonExtentCreate,
     .createExtentLine = FlatExtentCreateExtentLine,
-    .getExtentLine = FlatExtentGetExtentLine,
     .getInfo = FlatExtentGetInfo,
     .setInfo = ExtentFile_SetInfo,
     .poll = ExtentFile_Poll,

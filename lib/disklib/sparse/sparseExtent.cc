@@ -335,11 +335,6 @@ std::string SparseExtentCreateExtentLine(const DiskLibExtentCreateParam& entry,
                                ExtentFile_NameInLine(entry.path, descriptorDir).c_str());
 }
 
-std::string SparseExtentGetExtentLine(DiskExtent* base) {
-    const SparseExtent& extent = AsSparse(base);
-    return '"' + ExtentFile_NameInLine(extent.path, extent.descriptorDir) + '"';
-}
-
 uint64_t SparseExtentGetDescriptorOffset(const DiskLibExtentCreateParam& entry) {
     return entry.layout == SPARSE_LAYOUT_NEW ? 1 : kLegacyDescriptorSector;
 }
@@ -573,7 +568,6 @@ const DiskExtentInterface sparseExtentInterface = {
     .spaceNeededForCreate = SparseExtentSpaceNeededForCreate,
     .create = SparseExtentCreate,
     .createExtentLine = SparseExtentCreateExtentLine,
-    .getExtentLine = SparseExtentGetExtentLine,
     .getDescriptorOffset = SparseExtentGetDescriptorOffset,
     .getInfo = SparseExtentGetInfo,
     .setInfo = ExtentFile_SetInfo,

@@ -2,6 +2,7 @@
 // damaged files.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -114,6 +115,13 @@ class ExtentTest : public testing::Test {
         }
         EXPECT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
         return disk.ReadAll();
+    }
+
+    DiskLibError Shrink(bool hasParent, uint32_t mode) {
+        std::unique_ptr<DiskExtentShrink> shrink;
+        const DiskLibError error =
+            DiskExtent_BeginShrink(disk.extent.get(), nullptr, hasParent, mode, "", &shrink);
+        return DiskLib_Failed(error) ? error : DiskExtentShrink_Run(shrink.get());
     }
 
     void OpenAfterCrash() {
@@ -703,9 +711,7 @@ TEST_F(ExtentTest, AShrinkInPlaceLosesNothingWhereverItStops) {
     Create(Plain());
     const std::vector<Stamp> contents = Scatter();
     store->Forget();
-    const auto shrink = [&] {
-        return DiskExtent_Shrink(disk.extent.get(), nullptr, false, SHRINK_IN_PLACE, "");
-    };
+    const auto shrink = [&] { return Shrink(false, SHRINK_IN_PLACE); };
     ASSERT_EQ(shrink(), DISKLIB_SUCCESS);
     EXPECT_EQ(File().size(), (kSlot0 + 20 * kGrain) * 512);
     EXPECT_EQ(disk.ReadAll(), contents);
@@ -780,9 +786,8 @@ TEST_F(ExtentTest, ARewriteKeepsTheContentsAndOrdersTheGrains) {
         }
         std::filesystem::permissions(entry.path, std::filesystem::perms(0640));
         const std::vector<Stamp> contents = Scatter();
-        ASSERT_EQ(row.shrinks
-                      ? DiskExtent_Shrink(disk.extent.get(), nullptr, row.child, SHRINK_COPY, "")
-                      : DiskExtent_Defragment(disk.extent.get(), nullptr, ""),
+        ASSERT_EQ(row.shrinks ? Shrink(row.child, SHRINK_COPY)
+                              : DiskExtent_Defragment(disk.extent.get(), nullptr, ""),
                   DISKLIB_SUCCESS);
         uint32_t fragmented, grains;
         EXPECT_EQ(DiskExtent_GetFragmentation(disk.extent.get(), &fragmented, &grains),
@@ -850,7 +855,13 @@ TEST_F(ExtentTest, FlatLinesAreParsedAndCheckedAgainstTheFile) {
             row.error);
         if (disk.extent != nullptr) {
             EXPECT_EQ(disk.extent->numSectors, row.opened);
-            EXPECT_EQ(DiskExtent_GetExtentLine(disk.extent.get()), row.line);
+            DiskExtentInfo info;
+            ASSERT_EQ(DiskExtent_GetInfo(disk.extent.get(), &info), DISKLIB_SUCCESS);
+            const uint64_t offset = std::stoul(strrchr(row.line, ' '));
+            EXPECT_EQ(DiskExtent_CreateExtentLine(
+                          {.kind = EXTENT_FLAT, .path = info.fileName, .fileOffset = offset},
+                          directory.Path()),
+                      std::string("FLAT ") + row.line + "\n");
         }
     }
 }

@@ -1,5 +1,6 @@
 #include "management/tools/backup/writableSnapshot.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <memory>

@@ -1,4 +1,5 @@
 // The table of the commands that programs in the guest can send.
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>

@@ -7,6 +7,7 @@
 #include "lib/user/msgList.h"
 #include "qev/main/device/device.h"
 
+struct AdapterType;
 struct RemoteDeviceConnection;
 
 enum class DeviceRemoval : int32_t {
@@ -22,6 +23,7 @@ struct DeviceRegistration {
     std::atomic<bool> failedToConnect = false;
     bool connectedMirror = false;  // as the clients' device editor last noted it
     bool checkpointRegistered = false;
+    const AdapterType* adapterType = nullptr;  // of an adapter whose class has several
     std::atomic<DeviceRemoval> removalState = DeviceRemoval::Present;
     // The client that backs the device; borrowed. Guarded by the default device lock.
     RemoteDeviceConnection* remoteConnection = nullptr;

@@ -17,6 +17,7 @@
 #include "qev/calls/chipset.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/usb.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -176,6 +177,7 @@ bool Create(const AdapterInstance& adapter) {
     if (device != nullptr) {
         device->instance = static_cast<uint8_t>(adapter.number);
         device->adapterClass = adapter.row;
+        device->registration->adapterType = adapter.type;
     }
     return functions->createChild == nullptr || CreateChildren(adapter, *functions, device);
 }
@@ -214,7 +216,47 @@ bool CreateByType() {
     return true;
 }
 
+// --- Checkpoints: the types of the adapters ---
+
+// The guest of a saved machine goes on only with the adapters that it knows. This group comes
+// before theirs, which couldn't tell what is wrong.
+int32_t CheckpointTypes(CheckpointState* state, void*) {
+    int32_t result = CHECKPOINT_DONE;
+    for (const Device* device : DeviceList()) {
+        const AdapterType* const type = device->registration->adapterType;
+        if (type == nullptr) {
+            continue;
+        }
+        std::optional<std::string> saved = type->name;
+        const std::string key = AdapterTable_InstanceName(*device->adapterClass, device->instance);
+        const char* const name = key.c_str();
+        const bool isMoved = Checkpoint_String(state, key, &saved);
+        if (Checkpoint_IsSaving()) {
+            result = isMoved ? result : CHECKPOINT_FAILED;
+        } else if (isMoved && *saved != type->name) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.devicePowerOn.otherType)The device \"%s\" was of the type \"%s\" when "
+                "the virtual machine was saved, and is now of the type \"%s\". To go on with this "
+                "virtual machine, set %s.virtualDev = \"%s\" in its configuration file.\n",
+                name, saved->c_str(), type->name, name, saved->c_str());
+            result = CHECKPOINT_FAILED;
+        }
+    }
+    return result;
+}
+
+constexpr CheckpointGroupOps kTypesCheckpointOps = {
+    .checkpoint = CheckpointTypes,
+};
+
+void RegisterTypes() {
+    auto* const device = new Device("AdapterTypes", &Device_DefaultOps);
+    device->checkpointOps = &kTypesCheckpointOps;
+    Device_Register(device);
+}
+
 bool DevicesForEachDeviceHW4() {
+    RegisterTypes();
     HotPlug_PowerOn();
     for (const AdapterClass& row : adapterTable) {
         if (row.functions != nullptr && row.functions->init != nullptr && !row.functions->init()) {

@@ -211,6 +211,20 @@ TEST_F(DevicePowerOn, GivesAnExpressAdapterARootPort) {
     EXPECT_THAT(SavedConfig(), HasSubstr("pciBridge4.virtualDev = \"pcieRootPort\""));
 }
 
+TEST_F(DevicePowerOn, ASavedMachineKeepsTheTypesOfItsAdapters) {
+    Configure(kBridges + "ethernet0.present = TRUE\nethernet0.virtualDev = e1000\n");
+    ASSERT_TRUE(PowerOn());
+    TestCheckpoint checkpoint;
+    ASSERT_EQ(checkpoint.Save("AdapterTypes"), CHECKPOINT_DONE);
+    Resume();
+    EXPECT_EQ(checkpoint.Restore("AdapterTypes"), CHECKPOINT_DONE);
+    ConfigDB_SetString("vlance", "ethernet0.virtualDev");
+    Resume();
+    EXPECT_EQ(checkpoint.Restore("AdapterTypes"), CHECKPOINT_FAILED);
+    EXPECT_THAT(Msg_TakeText(), HasSubstr("\"ethernet0\" was of the type \"e1000\""));
+    EXPECT_EQ(TestCheckpoint().Restore("AdapterTypes"), CHECKPOINT_DONE);  // of an older version
+}
+
 TEST_F(DevicePowerOn, OldMachinesKeepNoSlots) {
     Configure(
         "virtualHW.version = 4\nethernet0.present = TRUE\nethernet0.virtualDev = e1000\n"

@@ -12,19 +12,21 @@
 
 namespace {
 
+enum class HypervisorKind { None, Own, Xen, HyperV, KVM, VirtualPC, Unknown };
+
 struct HypervisorSignature {
     const char* signature;  // 12 bytes; shorter ones are filled with NULs
     HypervisorKind kind;
     const char* name;
 };
 constexpr HypervisorSignature kSignatures[] = {
-    {"ZorvanZorvan", HYPERVISOR_OWN, "Zorvan"},
-    {"XenVMMXenVMM", HYPERVISOR_XEN, "Xen"},
-    {"Microsoft Hv", HYPERVISOR_HYPERV, "Hyper-V"},
-    {"KVMKVMKVM", HYPERVISOR_KVM, "KVM"},
+    {"ZorvanZorvan", HypervisorKind::Own, "Zorvan"},
+    {"XenVMMXenVMM", HypervisorKind::Xen, "Xen"},
+    {"Microsoft Hv", HypervisorKind::HyperV, "Hyper-V"},
+    {"KVMKVMKVM", HypervisorKind::KVM, "KVM"},
 };
 
-HypervisorKind kind = HYPERVISOR_NONE;
+HypervisorKind kind = HypervisorKind::None;
 bool backdoorPresent = false;
 bool nestedSupport = false;
 
@@ -47,31 +49,33 @@ HypervisorKind KindFromSignature(const char* signature) {
             return row.kind;
         }
     }
-    return HYPERVISOR_UNKNOWN;
+    return HypervisorKind::Unknown;
 }
 
 bool IOPL_Init() {
     const auto signature = Hostinfo_HypervisorSignature();
-    kind = signature ? KindFromSignature(signature->data()) : HYPERVISOR_NONE;
-    if ((kind == HYPERVISOR_NONE || kind == HYPERVISOR_UNKNOWN) && Probe(Hostinfo_TouchXen)) {
-        kind = HYPERVISOR_XEN;
+    kind = signature ? KindFromSignature(signature->data()) : HypervisorKind::None;
+    if ((kind == HypervisorKind::None || kind == HypervisorKind::Unknown) &&
+        Probe(Hostinfo_TouchXen)) {
+        kind = HypervisorKind::Xen;
         Log("%s: Xen detected by hypercall\n", "IOPL_Init");
     }
-    if (kind == HYPERVISOR_NONE && Probe(Hostinfo_TouchVirtualPC)) {
-        kind = HYPERVISOR_VIRTUAL_PC;
+    if (kind == HypervisorKind::None && Probe(Hostinfo_TouchVirtualPC)) {
+        kind = HypervisorKind::VirtualPC;
         Log("%s: MS Virtual PC detected by hypercall\n", "IOPL_Init");
     }
-    if ((kind == HYPERVISOR_NONE || kind == HYPERVISOR_UNKNOWN || kind == HYPERVISOR_OWN) &&
+    if ((kind == HypervisorKind::None || kind == HypervisorKind::Unknown ||
+         kind == HypervisorKind::Own) &&
         Probe(Hostinfo_TouchBackDoor)) {
         backdoorPresent = true;
-        kind = HYPERVISOR_OWN;
+        kind = HypervisorKind::Own;
         Log("%s: Zorvan detected\n", "IOPL_Init");
         nestedSupport = Probe(Hostinfo_BackdoorNestingSupported);
         if (nestedSupport) {
             Log("%s: Zorvan nested VM support detected\n", "IOPL_Init");
         }
     }
-    if (kind == HYPERVISOR_UNKNOWN) {
+    if (kind == HypervisorKind::Unknown) {
         uint32_t words[3];
         memcpy(words, signature->data(), sizeof words);
         Log("%s: Unknown hypervisor detected by CPUID: 0x%08x 0x%08x 0x%08x\n", "IOPL_Init",
@@ -82,9 +86,8 @@ bool IOPL_Init() {
 
 }  // namespace
 
-HypervisorKind IOPL_GetHypervisor() { return kind; }
-bool IOPL_InHypervisor() { return kind != HYPERVISOR_NONE; }
-bool IOPL_IsOwnHypervisor() { return kind == HYPERVISOR_OWN; }
+bool IOPL_InHypervisor() { return kind != HypervisorKind::None; }
+bool IOPL_IsOwnHypervisor() { return kind == HypervisorKind::Own; }
 bool IOPL_HasOwnBackdoor() { return backdoorPresent; }
 bool IOPL_SupportsNestedVMs() { return nestedSupport; }
 

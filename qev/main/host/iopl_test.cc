@@ -3,12 +3,16 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <cstdarg>
 #include <cstring>
+#include <string>
 
+#include "lib/log/log.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/sig/sig.h"
+#include "lib/string/str.h"
 
 extern "C" const ModuleInitEntry initRow14;
 
@@ -22,6 +26,8 @@ struct Host {
     bool nesting;
 } host;
 
+std::string logged;  // the last line
+
 bool Answer(bool there) {
     if (!there) {
         raise(SIGSEGV);
@@ -34,29 +40,40 @@ TEST(IOPL, FindsTheHypervisorBelow) {
     ASSERT_TRUE(Sig_Init());
     const struct {
         Host host;
-        HypervisorKind kind;
+        const char* logged;  // of the last finding
     } cases[] = {
-        {{nullptr, false, false, false}, HYPERVISOR_NONE},
-        {{"KVMKVMKVM", false, false, false}, HYPERVISOR_KVM},
-        {{"KVMKVMKVMXYZ", false, false, false}, HYPERVISOR_UNKNOWN},
-        {{"Microsoft Hv", true, true, true}, HYPERVISOR_HYPERV},
-        {{"SomethingNew", true, false, false}, HYPERVISOR_XEN},
-        {{nullptr, false, true, false}, HYPERVISOR_OWN},
-        {{"ZorvanZorvan", false, true, true}, HYPERVISOR_OWN},
+        {{nullptr, false, false, false}, ""},
+        {{"KVMKVMKVM", false, false, false}, "IOPL_Init: KVM detected by CPUID\n"},
+        {{"KVMKVMKVMXYZ", false, false, false},
+         "IOPL_Init: Unknown hypervisor detected by CPUID: 0x4b4d564b 0x564b4d56 0x5a59584d\n"},
+        {{"Microsoft Hv", true, true, true}, "IOPL_Init: Hyper-V detected by CPUID\n"},
+        {{"SomethingNew", true, false, false}, "IOPL_Init: Xen detected by hypercall\n"},
+        {{nullptr, false, true, false}, "IOPL_Init: Zorvan detected\n"},
+        {{"ZorvanZorvan", false, true, true}, "IOPL_Init: Zorvan nested VM support detected\n"},
     };
     for (const auto& row : cases) {
-        SCOPED_TRACE(row.host.signature == nullptr ? "none" : row.host.signature);
+        SCOPED_TRACE(row.logged);
         host = row.host;
+        logged.clear();
         ASSERT_TRUE(initRow14.init());
-        EXPECT_EQ(IOPL_GetHypervisor(), row.kind);
-        EXPECT_EQ(IOPL_HasOwnBackdoor(), row.kind == HYPERVISOR_OWN);
-        EXPECT_EQ(IOPL_SupportsNestedVMs(), row.kind == HYPERVISOR_OWN && row.host.nesting);
+        EXPECT_EQ(logged, row.logged);
+        const bool isOwn = logged.find("Zorvan") != std::string::npos;
+        EXPECT_EQ(IOPL_InHypervisor(), !logged.empty());
+        EXPECT_EQ(IOPL_IsOwnHypervisor(), isOwn);
+        EXPECT_EQ(IOPL_HasOwnBackdoor(), isOwn);
+        EXPECT_EQ(IOPL_SupportsNestedVMs(), isOwn && row.host.nesting);
     }
     Sig_Exit();
 }
 
 }  // namespace
 
+void Log(const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    logged = Str_VasprintfOrPanic(format, args);
+    va_end(args);
+}
 std::optional<std::array<char, 16>> Hostinfo_HypervisorSignature() {
     if (host.signature == nullptr) {
         return {};

@@ -1,0 +1,188 @@
+#include "devices/serial/serialServer.h"
+
+#include <sys/epoll.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "lib/log/log.h"
+#include "lib/misc/errnoGuard.h"
+#include "lib/misc/host/localSocket.h"
+#include "lib/misc/host/tcpPeer.h"
+#include "lib/misc/host/webRequest.h"
+#include "lib/poll/poll.h"
+#include "qev/checkpoint/migrate.h"
+
+SerialServer::SerialServer(Port port)
+    : SerialSocket(std::move(port)), arrivalWatch_(this, OnArrival, PollFlagRead) {}
+
+SerialServer::~SerialServer() {
+    const ErrnoGuard keepErrno;
+    if (!path_.empty()) {
+        unlink(path_.c_str());
+    }
+}
+
+// ---- Listening ---------------------------------------------------------------------------------
+
+std::unique_ptr<SerialStream> SerialServer::ListenAtFile(Port port, const std::string& path) {
+    constexpr mode_t kPrivate = 0600;  // the port may be a console
+    const std::vector<SerialAddress> address = SerialAddress_OfFile(path);
+    if (address.empty()) {
+        return nullptr;
+    }
+    LocalSocket_RemoveStale(path);
+    std::unique_ptr<SerialServer> self(new SerialServer(std::move(port)));
+    Descriptor socket = address[0].NewSocket();
+    // The socket's mode becomes that of its file.
+    if (!socket || fchmod(socket.Get(), kPrivate) != 0 ||
+        !self->Listen(address[0], std::move(socket))) {
+        return nullptr;
+    }
+    self->path_ = path;
+    return self;
+}
+
+std::unique_ptr<SerialStream> SerialServer::ListenOnNetwork(Port port, const std::string& host,
+                                                            const std::string& tcpPort) {
+    std::unique_ptr<SerialServer> self(new SerialServer(std::move(port)));
+    self->awaited_ = {.hosts = {host}, .port = tcpPort};
+    if (host.empty() || host == "localhost") {
+        self->awaited_.hosts = {"127.0.0.1", "::1"};
+    }
+    // The process that the machine leaves may have the port.
+    const bool isOpen = self->ListenToHosts() || (errno == EADDRINUSE && Migrate_IsDestination());
+    return isOpen ? std::move(self) : nullptr;
+}
+
+bool SerialServer::Listen(const SerialAddress& address, Descriptor socket) {
+    if (bind(socket.Get(), address.Get(), address.length) != 0 ||
+        listen(socket.Get(), SOMAXCONN) != 0) {
+        return false;
+    }
+    if (!arrivals_) {
+        arrivals_.Reset(epoll_create1(EPOLL_CLOEXEC));
+    }
+    epoll_event event = {.events = EPOLLIN, .data = {}};
+    if (epoll_ctl(arrivals_.Get(), EPOLL_CTL_ADD, socket.Get(), &event) != 0) {
+        return false;
+    }
+    listeners_.push_back(std::move(socket));
+    return true;
+}
+
+// At the first address that each of the awaited hosts has. The machine's host may lack IPv6, but
+// when somebody else has one of the addresses, peers that are meant for this port could get to him.
+bool SerialServer::ListenToHosts() {
+    int error = EADDRNOTAVAIL;
+    for (const std::string& host : awaited_.hosts) {
+        for (const SerialAddress& address : SerialAddress_OfHost(host, awaited_.port)) {
+            Descriptor socket = address.NewSocket();
+            const int on = 1;
+            setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+            if (socket && Listen(address, std::move(socket))) {
+                isForOwnUser_ = TcpPeer_IsLoopback(*address.Get());
+                break;
+            }
+            error = errno;
+            if (error == EADDRINUSE) {
+                listeners_.clear();
+                errno = error;
+                return false;
+            }
+        }
+    }
+    errno = error;
+    if (listeners_.empty()) {
+        return false;
+    }
+    awaited_.hosts.clear();
+    return true;
+}
+
+// ---- Peers -------------------------------------------------------------------------------------
+
+// Empty when nobody has come who may.
+Descriptor SerialServer::Accept() {
+    Descriptor peer;
+    for (auto it = listeners_.begin(); it != listeners_.end() && !peer; ++it) {
+        peer.Reset(accept4(it->Get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    }
+    if (peer && isForOwnUser_ && TcpPeer_Find(peer.Get()) != TcpPeer::Own) {
+        LogThrottled(&refusedPeers_,
+                     "SERIAL: %s: refused a peer that is another user's, or that left at once.\n",
+                     GetPort().name.c_str());
+        peer.Reset();
+    }
+    return peer;
+}
+
+void SerialServer::OnArrival(void* stream) {
+    auto* const self = static_cast<SerialServer*>(static_cast<SerialStream*>(stream));
+    Descriptor peer = self->Accept();
+    if (!peer) {
+        return;
+    }
+    if (self->IsBrowser()) {
+        self->DropPeer();  // with what it has left
+    }
+    self->TakePeer(std::move(peer));
+    self->start_.reset();
+    if (self->path_.empty()) {
+        self->start_.emplace();
+    }
+    self->Update();
+    self->Notify();
+}
+
+// What a person types goes on at once, so the start of a request may, too, but not its first line.
+bool SerialServer::IsBrowser() {
+    if (!start_ || HasEarlierInput()) {
+        return false;
+    }
+    char next[kMostOfPossibleWebRequest];
+    const ssize_t length = recv(Peer().Get(), next, sizeof next, MSG_PEEK);
+    const WebRequest judgement =
+        WebRequest_Judge(*start_ + std::string(next, std::max<ssize_t>(length, 0)));
+    if (judgement == WebRequest::No) {
+        start_.reset();
+    }
+    return judgement == WebRequest::Yes;
+}
+
+size_t SerialServer::Receive(std::span<uint8_t> buffer) {
+    if (IsBrowser()) {
+        LogThrottled(&refusedPeers_, "SERIAL: %s: refused a web browser.\n",
+                     GetPort().name.c_str());
+        DropPeer();
+        Update();
+        return 0;
+    }
+    const bool isOfPeer = !HasEarlierInput();
+    const size_t length = SerialSocket::Receive(buffer);
+    if (start_ && isOfPeer) {
+        start_->append(buffer.begin(), buffer.begin() + static_cast<ptrdiff_t>(length));
+    }
+    return length;
+}
+
+// ---- The poll loop -----------------------------------------------------------------------------
+
+void SerialServer::Update() {
+    SerialSocket::Update();
+    arrivalWatch_.Set(arrivals_, arrivals_ && IsFree());
+}
+
+bool SerialServer::IsWaiting() const {
+    return !awaited_.hosts.empty() || SerialSocket::IsWaiting();
+}
+
+void SerialServer::OnSecond() {
+    SerialSocket::OnSecond();
+    if (!awaited_.hosts.empty()) {
+        (void)ListenToHosts();
+    }
+}
