@@ -761,9 +761,8 @@ SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid) {
     // snapshot's.
     if (!error.Failed() && !Checkpoint_FindVMStateFile()) {
         HardwareSettings_ForgetWaiting();
-        ConfigDB_WriteConfig();
     }
-    QEVVmdb_LoadConfig();
+    ConfigDB_WriteConfig();
     SnapshotQEVReportChanged();
     if (error.Failed()) {
         Log("%s: Couldn't revert to snapshot at power off: %s.\n", __func__,
