@@ -82,6 +82,7 @@ constexpr int32_t kQuiesceStarting = -1;
 
 std::vector<Request*> requests;  // that aren't over
 int32_t quiesceUid = 0;          // of the quiesced snapshot, or kQuiesceStarting
+SnapshotRoom roomForRevert;      // until the machine has powered off
 
 uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
 
@@ -745,8 +746,11 @@ SnapshotError SnapshotQEV_Delete(std::span<const int32_t> uids, SnapshotChildren
     return error;
 }
 
+void SnapshotQEV_KeepRoomForRevert(SnapshotRoom room) { roomForRevert = std::move(room); }
+
 SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid) {
     Log("%s: Reverting to snapshot UID: %d\n", __func__, uid);
+    roomForRevert.clear();
     ConfigDB_WriteConfig();
     const SnapshotError error = Snapshot_Revert(SnapshotQEV_GetMachine(), uid);
     if (!ConfigDB_Load(ConfigDB_GetConfigFilePath().value_or(""))) {
@@ -756,9 +760,8 @@ SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid) {
     // snapshot's.
     if (!error.Failed() && !Checkpoint_FindVMStateFile()) {
         HardwareSettings_ForgetWaiting();
-        ConfigDB_WriteConfig();
     }
-    QEVVmdb_LoadConfig();
+    ConfigDB_WriteConfig();
     SnapshotQEVReportChanged();
     if (error.Failed()) {
         Log("%s: Couldn't revert to snapshot at power off: %s.\n", __func__,
@@ -767,16 +770,16 @@ SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid) {
     return error;
 }
 
-int SnapshotQEV_Revert(uint32_t uid) {
+SnapshotError SnapshotQEV_Revert(uint32_t uid) {
     constexpr uint32_t kCurrentSnapshot = static_cast<uint32_t>(-2);
     if (uid != kCurrentSnapshot) {
-        return SnapshotQEVRevertToSnapshot(static_cast<int32_t>(uid)).type;
+        return SnapshotQEVRevertToSnapshot(static_cast<int32_t>(uid));
     }
     SnapshotTree tree;
     const SnapshotError error = Snapshot_GetTree(SnapshotQEV_GetMachine(), &tree);
     return tree.current == SnapshotTree::kNone
-               ? error.type
-               : SnapshotQEVRevertToSnapshot(tree.nodes[tree.current].uid).type;
+               ? error
+               : SnapshotQEVRevertToSnapshot(tree.nodes[tree.current].uid);
 }
 
 SnapshotError SnapshotQEV_PushMRU(int32_t uid, int32_t maxItems) {

@@ -25,6 +25,7 @@
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/commandLine.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configParams.h"
 #include "qev/main/device/device.h"
@@ -197,6 +198,9 @@ bool PowerOnMachine() {
     qevState.poweredOn = true;
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERING_ON);
     PollQEV_PowerOn();
+    if (Checkpoint_StartsAfresh()) {
+        ConfigDB_ApplyAtPowerOn();  // before a module reads its settings
+    }
     const bool ok = ModuleTable_PowerOn();
     Log("%s: ModuleTable_PowerOn = %d\n", "QEV_PowerOn", ok);
     return ok && Checkpoint_FinishPowerOn();
@@ -347,9 +351,8 @@ VMRunState PowerOff() {
 
 void Revert() {
     const uint32_t uid = powerCycleWishes.revertUid;
-    if (const int error = SnapshotQEV_Revert(uid); error != 0) {
-        Panic("Revert to snapshot %u failed.\n%s.\n", uid,
-              Snapshot_Err2String({static_cast<SnapshotErrorType>(error)}));
+    if (const SnapshotError error = SnapshotQEV_Revert(uid); error.Failed()) {
+        Panic("Revert to snapshot %u failed.\n%s.\n", uid, Snapshot_Err2String(error));
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;
