@@ -66,3 +66,6 @@ enum class SoftCompiling {
 };
 // Works on every host. vmmon/soft/model.h says what the guest sees.
 std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware(SoftCompiling compiling);
+// How many parts of 8 MiB its compiled code takes at most, beside the first one of each virtual
+// CPU: fewer on a host that would otherwise have no room for the machine. Reads files of the host.
+size_t VMMonEngine_CountCodeParts(uint64_t guestBytes, size_t numVCPUs);

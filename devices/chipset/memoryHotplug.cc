@@ -24,6 +24,7 @@
 #include "qev/calls/mainMem.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"

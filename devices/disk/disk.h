@@ -239,14 +239,14 @@ struct DiskToolsVersion {
 DiskToolsVersion Disk_GetToolsVersion();
 void Disk_SetToolsVersion(const DiskToolsVersion& tools);
 
+// A text that a disk keeps when it is copied, from its partition table; empty without one.
+std::optional<std::string> Disk_GetIdentification(DiskLibHandle* diskLib);
+
 // ---- Upkeep ------------------------------------------------------------------------------------
 
 // Gives back what the disk holds only zeros of. The user can cancel it, and is told of a failure.
 // The guest is paused meanwhile. Main thread; the VM lock is given up for the time.
 [[nodiscard]] DiskLibError Disk_Shrink(DiskHandle* disk);
-
-// A text that a disk keeps when it is copied, from its partition table; empty without one.
-std::optional<std::string> Disk_GetIdentification(DiskLibHandle* diskLib);
 
 // ---- Closing and opening again -----------------------------------------------------------------
 

@@ -65,11 +65,8 @@ enum class DiskRedoPlace { WorkingDirectory, WithParent };
 [[nodiscard]] DiskLibError DiskUnlink(const std::string& path);
 std::string DiskGetModeName(DiskMode mode);  // localised
 
-// ---- diskUtil.cc ----
+// ---- diskShrink.cc ----
 
-// For the disk library's jobs: show how far they are, and go on unless the user cancels.
-bool DiskProgress(void*, uint64_t done, uint64_t total);
-bool DiskProgressCancellable(void*, uint64_t done, uint64_t total);
 DiskShrinkMode DiskGetShrinkMode(const DiskHandle* disk);
 // Tells the user, unless it has succeeded.
 void DiskReportShrinkFailure(const std::string& name, const std::string& fileName,

@@ -94,6 +94,11 @@ bool IsRedoLogOf(const std::string& redoLog, const std::string& disk) {
            File_IsSameFile(parent, disk);
 }
 
+bool DiskProgress(void*, uint64_t done, uint64_t total) {
+    Msg_Progress(total == 0 ? 100 : static_cast<int>(done * 100 / total), false);
+    return true;
+}
+
 bool DiskCommit(const std::string& redoLog) {
     const auto failed = [&](const char* step, DiskLibError error) {
         if (DiskLib_Failed(error)) {

@@ -22,6 +22,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/config/numVCPUs.h"

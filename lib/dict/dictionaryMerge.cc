@@ -10,9 +10,11 @@
 #include <thread>
 
 #include "lib/dict/dictionary.h"
+#include "lib/dict/dictionaryEdits.h"
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
 #include "lib/log/log.h"
+#include "lib/misc/posix.h"
 #include "lib/string/strUtil.h"
 
 namespace {
@@ -124,4 +126,51 @@ void DictionaryMergeFile(Dictionary* dict, const std::string& path) {
     }
     dict->seenHash = HashOf(text);
     Dictionary_Wipe(&text);
+}
+
+void Dictionary_TakeEdits(Dictionary* dict, const std::string& path) {
+    DictionaryMergeFile(dict, Posix_RealPath(path).value_or(path));
+}
+
+std::optional<std::string> Dictionary_GetFileText(const Dictionary* dict,
+                                                  const DictionaryName& name) {
+    const DictionaryEntry* const entry = DictionaryFindAny(dict, name);
+    if (entry == nullptr || entry->encrypted) {
+        return std::nullopt;
+    }
+    const auto line = std::ranges::find(dict->lines, entry, &DictionaryLine::entry);
+    if (entry->changed || line == dict->lines.end()) {
+        const bool isWritten = entry->changed || (!entry->isDefault && !entry->inMemoryOnly);
+        return isWritten ? std::optional(DictionaryFileText(*entry)) : std::nullopt;
+    }
+    std::string lineName;
+    std::string bytes;
+    if (!DictLL_UnmarshalLine(line->text.Get(), &lineName, &bytes)) {
+        return std::nullopt;
+    }
+    std::string value =
+        Unicode_AllocWithLength(bytes.data(), static_cast<ptrdiff_t>(bytes.size()), dict->encoding);
+    Dictionary_Wipe(&bytes);
+    return value;
+}
+
+bool Dictionary_IsChanged(const Dictionary* dict, const DictionaryName& name) {
+    const DictionaryEntry* const entry = DictionaryFindAny(dict, name);
+    return entry == nullptr ? WasRemoved(dict, name.text) : entry->changed;
+}
+
+void Dictionary_OverruleEdit(Dictionary* dict, const std::string& path,
+                             const DictionaryName& name) {
+    Dictionary_TakeEdits(dict, path);
+    DictionaryEntry* const entry = DictionaryFindAny(dict, name);
+    if (entry == nullptr || (entry->isDefault && !entry->hasLine)) {
+        return;
+    }
+    if (entry->inFileOnly) {
+        DictionaryRemoveEntry(dict, entry);
+        DictionaryRememberRemoval(dict, name.text);
+        Dictionary_MarkModified(dict);
+    } else if (Dictionary_GetFileText(dict, name) != DictionaryFileText(*entry)) {
+        Dictionary_Touch(dict, name);
+    }
 }

@@ -17,6 +17,7 @@
 #include "lib/misc/posix.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/hardwareSettings.h"
@@ -24,12 +25,10 @@
 
 namespace {
 
-constexpr const char* kSizes[] = {"memsize", "numvcpus"};
 constexpr std::string_view kPresent = ".present";
 constexpr char kSlot[] = ".pciSlotNumber";
 constexpr char kRedoLog[] = ".redo";
 constexpr char kMode[] = ".mode";
-constexpr char kWaiting[] = "qev.onpoweron";
 
 std::string Setting(const MigrateSpec& spec, const std::string& name,
                     const std::string& defaultValue = "") {
@@ -186,12 +185,11 @@ void TakeWhatGuestKnows(const MigrateSpec& spec, const std::string& device) {
 
 // What clients have left for the next power-on. Here it may be older than what the guest has.
 void TakeWhatWaits(const MigrateSpec& spec) {
-    ConfigDB_UnsetByPrefix("%s", kWaiting);
+    const DictionaryPtr theirs = Dictionary_Create();
     for (const MigrateSetting& setting : spec.machine) {
-        if (StrUtil_StartsWithNoCase(setting.name, kWaiting)) {
-            ConfigDB_SetText(setting.value.c_str(), "%s", setting.name.c_str());
-        }
+        Dictionary_SetText(theirs.get(), setting.value.c_str(), "%s", setting.name.c_str());
     }
+    ConfigDB_ReplaceAtPowerOn(theirs.get());
 }
 
 }  // namespace
@@ -215,9 +213,11 @@ bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
     if (!devices.empty()) {
         TakeWhatWaits(spec);
     }
-    for (const char* const size : kSizes) {
-        if (const std::string value = Setting(spec, size); !value.empty()) {
-            ConfigDB_SetText(value.c_str(), "%s", size);
+    for (const HardwareSetting& row : kHardwareSettings) {
+        const std::string name(row.name);
+        const std::string value = Setting(spec, name);
+        if (row.of == HardwareOf::Machine && !value.empty()) {
+            ConfigDB_SetText(value.c_str(), "%s", name.c_str());
         }
     }
     ConfigDB_WriteConfig();

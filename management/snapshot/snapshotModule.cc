@@ -54,13 +54,13 @@ bool ChangeConfig(std::span<const SnapshotConfigStore::Setting> settings) {
         old.push_back({name, ConfigDB_GetString("", "%s", name.c_str()).value_or("")});
         ConfigDB_SetString(value.c_str(), "%s", name.c_str());
     }
-    if (ConfigDB_WriteFile()) {
-        QEVVmdb_LoadConfig();
+    if (ConfigDB_WriteConfig()) {
         return true;
     }
     for (const auto& [name, value] : old) {
         ConfigDB_SetString(value.c_str(), "%s", name.c_str());
     }
+    ConfigDB_WriteConfig();
     return false;
 }
 

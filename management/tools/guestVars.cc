@@ -118,19 +118,15 @@ std::optional<std::string> Current(const std::string& key) {
 }
 
 // Only the main thread may write the file.
-ThrottledJob writeConfig([] { ConfigDB_WriteFile(); });
+ThrottledJob writeConfig([] { ConfigDB_WriteConfig(); });
 void Store(const std::string& key, const std::string& value) {
     ConfigDB_SetAny(value, key);
     if (gettid() == getpid()) {
-        ConfigDB_WriteFile();
+        ConfigDB_WriteConfig();
     } else {
         writeConfig.Request();
     }
 }
-
-// For clients the configuration is one list, which is written anew for each variable that has no
-// node of its own.
-ThrottledJob publishList(QEVVmdb_LoadRawConfig);
 
 void HaveChanges(void*, std::span<const VmdbUpdate> updates) {
     for (const VmdbUpdate& update : updates) {
@@ -279,7 +275,6 @@ void GuestVars_PowerOff(Device* device) {
     GuestRpc_UnregisterCommand(GUESTRPC_INFO_SET);
     changes.reset();
     writeConfig.Finish();
-    publishList.Finish();
     Device_DefaultPowerOff(device);
 }
 constexpr DeviceOps kOps = {.powerOff = GuestVars_PowerOff};
@@ -397,9 +392,6 @@ GuestVarsStatus Change(const std::string& key, const std::string& value, int fla
     }
     if (isNew) {
         Store(key, value);
-    }
-    if (published == VMDB_FALSE) {
-        publishList.Request();
     }
     const ExclLockScope lock(SpaceLock());
     Charge(key, charge);

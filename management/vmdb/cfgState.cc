@@ -29,12 +29,12 @@
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/appState.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/powerCycle.h"
-#include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/connections.h"
@@ -357,7 +357,7 @@ void HotPlug(const HardwareChange& change) {
 }
 
 void QEVVmdbHotPlugRun(void*) {
-    if (theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         return;  // QEVVmdbSettleHotPlug
     }
     for (const HardwareChange& change : std::exchange(plannedChanges, {})) {
@@ -559,7 +559,7 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
         Warning("[QEVVMDB] CfgState has been concurrently updated\n");
         return VMDB_STALE;
     }
-    QEVVmdb_RefreshConfig();
+    ConfigDB_WriteConfig();  // the request takes from the tree what its client has left out
     VMDB_TRY(Plan(context, &request));
 
     bool syncTime;
@@ -581,9 +581,7 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
     }
     bool saved = true;
     if (changed) {
-        saved = QEVVmdb_SaveConfig();
-        QEVVmdb_AnnounceConfigChange();
-        VMDB_TRY(QEVVmdb_CountConfigChange(context));
+        VMDB_TRY(QEVVmdb_EndConfigChange(context, &saved));
     }
     if (!request.isOff && !request.hardware.IsEmpty()) {
         plannedChanges.push_back(request.hardware);

@@ -8,12 +8,14 @@
 
 #include "lib/log/log.h"
 #include "lib/poll/poll.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbvmcfg/rawCfg.h"
 #include "lib/vmdbvmcfg/rwCfg.h"
 #include "management/vmdb/callbacks.h"
 #include "management/vmdb/configRequests.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
@@ -125,22 +127,25 @@ void Restore(std::span<const VmdbUpdate> edits) {
 
 void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate> updates);
 
-// Of the settings in effect.
-size_t HashSettings() {
-    size_t hash = 0;
-    const auto add = [&hash](const std::string& text) {
+// Of the settings in effect. A guest changes its variables often, and they are only in the list.
+struct SettingsHash {
+    size_t guests = 0;
+    size_t others = 0;
+};
+SettingsHash HashSettings() {
+    SettingsHash hash;
+    ConfigDB_Iterate([&hash](const std::string& name, const std::string& text, int) {
         constexpr size_t kPrime = 0x100000001B3;
-        hash = hash * kPrime ^ std::hash<std::string>()(text);
-    };
-    ConfigDB_Iterate([&](const std::string& name, const std::string& text, int) {
-        add(name);
-        add(text);
+        size_t& part = StrUtil_StartsWithNoCase(name, "guestinfo.") ? hash.guests : hash.others;
+        for (const std::string& word : {name, text}) {
+            part = part * kPrime ^ std::hash<std::string>()(word);
+        }
         return true;
     });
     return hash;
 }
 // Noted also when publishing fails: it would fail again until the settings change.
-std::optional<size_t> publishedSettings;
+std::optional<SettingsHash> publishedSettings;
 
 // The tree is as the configuration then, but for `edits`, which are being taken over, and for those
 // that the process hasn't seen yet.
@@ -182,13 +187,8 @@ void QEVVmdbCbVmQevCfgStateVal(void*, std::span<const VmdbUpdate> updates) {
         // Every later edit would fail over the refused value, too.
         Republish(Counts::Here);
     } else if (changed) {
-        QEVVmdb_AnnounceConfigChange();
-        if (!ConfigDB_GetConfigFilePath()) {
-            error = VMDB_FILE_NOT_FOUND;
-        } else {
-            QEVVmdb_SaveConfig();
-            error = QEVVmdb_CountConfigChange(context.get());
-        }
+        bool isSaved;
+        error = QEVVmdb_EndConfigChange(context.get(), &isSaved);
     }
     if (error < 0) {
         Log("%s Failed: %s\n", __func__, Vmdb_GetErrorText(error));
@@ -201,18 +201,12 @@ VmdbError SetRawCfgState(VmdbCtx* context, const std::string& request) {
         bool changed;
         return VmdbVmCfg_CfgWriteRaw(context, view, &changed);
     }));
-    const bool saved = QEVVmdb_SaveConfig();
-    QEVVmdb_AnnounceConfigChange();
-    VMDB_TRY(QEVVmdb_CountConfigChange(context));
-    return saved ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
+    bool isSaved;
+    VMDB_TRY(QEVVmdb_EndConfigChange(context, &isSaved));
+    return isSaved ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
 }
 
 }  // namespace
-
-void QEVVmdb_AnnounceConfigChange() {
-    qevState.configGeneration++;
-    Republish(Counts::Caller);
-}
 
 VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change) {
     const PowerState power = PowerCycle_GetState();
@@ -261,18 +255,18 @@ VmdbError QEVVmdb_WriteChanges(VmdbCtx* context, CfgView* view, bool* changed) {
     return VmdbVmCfg_CfgWrite(context, view, configVersion, hwVersion, unchanged, changed);
 }
 
-void QEVVmdb_RefreshConfig() { Republish(Counts::Caller); }
-
-bool QEVVmdb_SaveConfig() {
-    const bool saved = ConfigDB_WriteFile();
-    if (!saved) {
+VmdbError QEVVmdb_EndConfigChange(VmdbCtx* context, bool* isSaved) {
+    qevState.configGeneration++;
+    Republish(Counts::Caller);
+    *isSaved = ConfigDB_WriteConfig();
+    if (!*isSaved) {
         Msg_AppendAndPost(
             MsgSeverity::Notice,
             "@&!*@*@(msg.config.notSavedYet)The changed settings are in force, but the "
             "configuration file \"%s\" could not be saved. The log file tells why.\n",
             ConfigDB_GetConfigFilePath().value_or("").c_str());
     }
-    return saved;
+    return QEVVmdb_CountConfigChange(context);
 }
 
 // Modules write their settings in many steps, of which few change anything: as when a machine with
@@ -283,8 +277,12 @@ void QEVVmdb_LoadConfig() {
         return;
     }
     if (gettid() == getpid()) {
-        if (publishedSettings != HashSettings()) {
+        const SettingsHash now = HashSettings();
+        if (!publishedSettings || publishedSettings->others != now.others) {
             Republish(Counts::Here);
+        } else if (publishedSettings->guests != now.guests) {
+            publishedSettings = now;
+            QEVVmdb_LoadRawConfig();
         }
         return;
     }

@@ -34,7 +34,9 @@ entry[21] = (entry[21] + sum(entry[24:28]) - 32) % 256
 entry[24:28] = (32).to_bytes(4, 'little')
 open('dump', 'wb').write(entry + open('DMI', 'rb').read())" && dmidecode --from-dump dump)sh")
                     .value_or(""),
-                AllOf(HasSubstr("Serial Number: Zorvan-"), HasSubstr("End Of Table")));
+                AllOf(HasSubstr("Serial Number: Zorvan-"),
+                      HasSubstr("systemd-suspend-then-hibernate.service"),  // the last OEM string
+                      HasSubstr("End Of Table")));
 }
 
 TEST(LinuxPlatform, FindsAllOfALargeMachineAndRebootsIt) {

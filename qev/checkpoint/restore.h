@@ -1,11 +1,15 @@
-// Reading the checkpoint that a power-on has found into the machine's groups. The numbers that the
-// calls answer are CheckpointResults. They tell the user of a failure.
+// Whether a power-on starts from a saved state, and how that is read into the machine's groups. The
+// numbers that the calls answer are CheckpointResults. They tell the user of a failure.
 //
 // Main thread, in mode RESTORING.
 #pragma once
 
 #include <cstdint>
 #include <string>
+
+// Whether the power-on that is under way, or comes next, starts the guest afresh: not from a saved
+// state, nor with what another process hands over. In any mode.
+bool Checkpoint_StartsAfresh();
 
 // One group ahead of all others, before the machine's devices exist.
 int32_t Checkpoint_RestoreSingleGroup(const std::string& name);

@@ -271,9 +271,6 @@ void PrepareToReceive() {
 // False when the configuration names a state that isn't there.
 bool PrepareToRestore() {
     const std::optional<CheckpointStateFile> file = Checkpoint_FindVMStateFile();
-    if (!file) {
-        return true;
-    }
     if (!File_Exists(file->path)) {
         if (file->readOnly) {
             Warning("Could not find checkpoint file %s\n", file->path.c_str());
@@ -348,12 +345,10 @@ bool Checkpoint_PowerOn() {
     CheckpointClearGroups();
     cptUse32 = !HWVersionQEV_ConfigGetBool("mmu.pa44");
     state = {};
-    // After any other reset the machine starts afresh, whatever the configuration names.
-    const bool mayRestore = PowerCycle_IsResuming() || !PowerCycle_IsRestarting();
     CheckpointStressTest_PowerOn();
     if (Migrate_IsDestination()) {
         PrepareToReceive();
-    } else if (mayRestore && !PrepareToRestore()) {
+    } else if (!Checkpoint_StartsAfresh() && !PrepareToRestore()) {
         return false;
     }
     auto* const device = new Device(kCheckpointHeaderGroup, &kDeviceOps);
@@ -404,6 +399,12 @@ void Checkpoint_Exit() {
 }
 
 }  // namespace
+
+bool Checkpoint_StartsAfresh() {
+    // After any other reset the machine starts afresh, whatever the configuration names.
+    const bool mayRestore = PowerCycle_IsResuming() || !PowerCycle_IsRestarting();
+    return !Migrate_IsDestination() && !(mayRestore && Checkpoint_FindVMStateFile());
+}
 
 bool Checkpoint_FinishPowerOn() {
     const int32_t result = state.awaitsGuest ? Checkpoint_ForgetRestored() : CHECKPOINT_DONE;

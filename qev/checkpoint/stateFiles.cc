@@ -254,10 +254,11 @@ void CheckpointClearRestoreFile() {
 
 SnapshotError CheckpointRecordVMState(const std::optional<std::string>& path, bool readOnly) {
     const RecLockScope lock(VM_GetLock());
-    const SnapshotError error = Snapshot_SetVMStateFile(path, readOnly, ConfigDB_WriteFile);
-    if (!error.Failed()) {
+    const SnapshotError error = Snapshot_SetVMStateFile(path, readOnly, ConfigDB_WriteConfig);
+    if (error.Failed()) {
+        ConfigDB_WriteConfig();  // it has been taken back
+    } else {
         VMAutomation_ReportEvent(VMAUTOMATION_EVENT_SNAPSHOT_CHANGED);
-        QEVVmdb_LoadConfig();
     }
     return error;
 }

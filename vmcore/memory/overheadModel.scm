@@ -437,12 +437,11 @@
 
 ;; ---- All categories ----
 
-;; What the software processor makes of the guest's code (vmmon/soft), with its tables. All processors
-;; share 9 MiB for each 32 of the guest's, and at least 12 times that, of which each takes 15 times that
-;; at most; each has 57 MiB of its own.
-(define (translation-pages vcpus memory)
-  (define shared (max (mb->pages 12) (/ memory 32)))
-  (+ (* 9 (min shared (mb->pages (* 15 vcpus)))) (* (mb->pages 57) vcpus)))
+;; What the software processor makes of the guest's code (vmmon/soft), with its tables: 9 MiB for each
+;; part that all processors share, and 57 MiB for each processor. "code-parts" depends on the host's
+;; memory, on "memsize" and on "numVCPUs".
+(define (translation-pages vcpus)
+  (+ (* (mb->pages 9) (host-number "code-parts")) (* (mb->pages 57) vcpus)))
 
 (define (get-itemized-qev-overheads restoring)
   ;; The machine
@@ -524,7 +523,7 @@
     (list 4 1 1)
     (list 5 (* 2 vcpus) 1)
     (list 6 (* 24 vcpus) 1)
-    (list 7 (if (host? "software-processor") (translation-pages vcpus memory) (* 513 vcpus)) 1)
+    (list 7 (if (host? "software-processor") (translation-pages vcpus) (* 513 vcpus)) 1)
     (list 8 (* 4 vcpus) 1)
     (list 9 (+ (divide-up space 0x80000) 8) 1)
     (list 10 (* 2 vcpus) 1)

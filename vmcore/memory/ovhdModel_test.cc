@@ -9,6 +9,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/capturedLog.h"
+#include "lib/misc/host/hostMemory.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/scheme/schemeInt.h"
 #include "lib/user/msg.h"
@@ -27,6 +28,7 @@ namespace {
 
 CheckpointMode mode;
 bool isSoftware;
+uint64_t hostMB = 1 << 20;
 
 class OvhdModelTest : public testing::Test {
   protected:
@@ -116,23 +118,30 @@ TEST_F(OvhdModelTest, AdmitsEveryCategory) {
     EXPECT_EQ(sums.anonymous, totals.anonymous);
 }
 
-// Compiled code takes a share of the guest's memory, as far as the processors can use it, and more
-// for each of them.
+// Compiled code takes a share of the guest's memory, as far as the processors can use it and the
+// host has room, and more for each of them.
 TEST_F(OvhdModelTest, ReckonsWithTheSoftwareProcessor) {
-    isSoftware = true;
-    ASSERT_TRUE(PowerOnModule("VMOvhd"));
-    isSoftware = false;
     static const struct {
+        uint64_t hostMB;
         int32_t memoryMB;
         int32_t vcpus;
         int64_t pages;
-    } kCases[] = {{64, 1, (12 * 9 + 57) * 256},
-                  {512, 8, (16 * 9 + 8 * 57) * 256},
-                  {65536, 2, (2 * 15 * 9 + 2 * 57) * 256}};
+    } kCases[] = {{1 << 20, 64, 1, (12 * 9 + 57) * 256},
+                  {1 << 20, 512, 8, (16 * 9 + 8 * 57) * 256},
+                  {1 << 20, 65536, 2, (2 * 15 * 9 + 2 * 57) * 256},
+                  {1500, 1024, 2, (2 * 15 * 9 + 2 * 57) * 256},
+                  {960, 512, 2, (16 * 9 + 2 * 57) * 256},
+                  {960, 1024, 2, (6 * 9 + 2 * 57) * 256},
+                  {480, 256, 1, (8 * 9 + 57) * 256},
+                  {480, 1024, 1, (2 * 9 + 57) * 256}};
     for (const auto& c : kCases) {
+        hostMB = c.hostMB;
+        isSoftware = true;
+        ASSERT_TRUE(PowerOnModule("VMOvhd"));
+        isSoftware = false;
         ConfigDB_SetInt32(c.memoryMB, "memsize");
         ConfigDB_SetInt32(c.vcpus, "numVCPUs");
-        EXPECT_EQ(Itemize()[7], c.pages) << c.memoryMB;
+        EXPECT_EQ(Itemize()[7], c.pages) << c.hostMB << " " << c.memoryMB;
     }
 }
 
@@ -269,3 +278,4 @@ TEST(OvhdModel, HasNoAnswerWithoutItsModule) {
 
 CheckpointMode Checkpoint_GetMode() { return mode; }
 bool VMMonDevice_IsSoftware() { return isSoftware; }
+HostMemory HostMemory_Get() { return {.ramBytes = hostMB << 20}; }

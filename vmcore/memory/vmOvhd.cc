@@ -3,12 +3,14 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <optional>
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
 #include "lib/scheme/schemeConfig.h"
@@ -20,6 +22,7 @@
 #include "vmcore/cpu/msr.h"
 #include "vmcore/memory/ovhdModel.h"
 #include "vmmon/device.h"
+#include "vmmon/engine.h"
 
 namespace {
 
@@ -45,6 +48,17 @@ struct Evaluation {
 
 // Settings of devices that aren't in the machine's configuration.
 bool IsDeviceKey(const std::string& key) { return !key.empty() && key[0] == '#'; }
+
+// What the software processor makes of the guest's code depends on the host and on the machine.
+size_t CountCodeParts(uint32_t guestPages) {
+    constexpr uint64_t kMiB = 1 << 20;
+    const auto setting = [](int32_t fallback, const char* key) {
+        return static_cast<uint64_t>(std::max(ConfigDB_GetInt32(fallback, "%s", key), 1));
+    };
+    return VMMonEngine_CountCodeParts(
+        guestPages != 0 ? guestPages * kPageSize : setting(32, "memsize") * kMiB,
+        setting(1, "numVCPUs"));
+}
 
 const SchemeHostOps kHostOps = {
     .getInt64 = [](int64_t defaultValue, const std::string& key, void*) -> int64_t {
@@ -79,7 +93,10 @@ const SchemeHostOps kHostOps = {
             return IsDeviceKey(key) ? OvhdMem_ConfigNotSet(key)
                                     : ConfigDB_NotSet("%s", key.c_str());
         },
-    .getHostParameter = [](const std::string& name, void*) -> std::optional<std::string> {
+    .getHostParameter = [](const std::string& name, void* data) -> std::optional<std::string> {
+        if (name == "code-parts") {
+            return std::to_string(CountCodeParts(static_cast<Evaluation*>(data)->guestPages));
+        }
         const auto found = model->hostParameters.find(name);
         return found == model->hostParameters.end() ? std::nullopt
                                                     : std::optional<std::string>(found->second);

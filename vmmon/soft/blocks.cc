@@ -33,6 +33,9 @@ constexpr size_t kPartRecords = (4 << 20) / sizeof(Instruction);
 constexpr size_t kFewBlocks = 25'000;
 constexpr unsigned kChunks = kBlockBytes / sizeof(Vector128);
 constexpr uint64_t kRunsBeforeCompiling = 16;
+// The same while the host refuses memory for code: to interpret so much takes far longer than to
+// ask once more.
+constexpr uint64_t kRunsBeforeAsking = 1 << 20;
 
 // Stands for the running instruction while none runs: a fault then belongs to RIP itself.
 constexpr Instruction kFetch = {};
@@ -151,9 +154,10 @@ struct Blocks::Storage {
 };
 
 Blocks::Blocks(SoftCompiling compiling)
-    : runsBeforeCompiling_(compiling == SoftCompiling::Off      ? kNever
-                           : compiling == SoftCompiling::Always ? 0
-                                                                : kRunsBeforeCompiling),
+    : usualRunsBeforeCompiling_(compiling == SoftCompiling::Off      ? kNever
+                                : compiling == SoftCompiling::Always ? 0
+                                                                     : kRunsBeforeCompiling),
+      runsBeforeCompiling_(usualRunsBeforeCompiling_),
       storage_(ZeroedMemory_Make<Storage>()) {}
 Blocks::~Blocks() = default;
 
@@ -173,7 +177,7 @@ void Blocks::YieldCode() {
 }
 
 void Blocks::GiveBack(CPU& cpu) {
-    if (numBuilt_ < kFewBlocks && runsBeforeCompiling_ != 0) {
+    if (numBuilt_ < kFewBlocks && usualRunsBeforeCompiling_ != 0) {
         return;
     }
     numBuilt_ = 0;
@@ -293,9 +297,11 @@ bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* bl
     if (compiler_ == nullptr) {
         compiler_ = Compiler::Create(&cpu, &attention);
         if (compiler_ == nullptr) {
-            runsBeforeCompiling_ = kNever;
+            runsBeforeCompiling_ = kRunsBeforeAsking;
+            block->runs = 0;
             return false;
         }
+        runsBeforeCompiling_ = usualRunsBeforeCompiling_;
     }
     const auto* const host = reinterpret_cast<const uint8_t*>(cpu.codeWindow + kCodeWindowLead);
     CodePages::Page* const page = CodePages::Find(host);

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/misc/host/hostMemory.h"
 #include "vmmon/soft/instructions/msrs.h"
 #include "vmmon/soft/machine.h"
 #include "vmmon/soft/model.h"
@@ -63,13 +64,23 @@ int ListMSRs(kvm_msr_list* list) {
     return 0;
 }
 
-// How many parts of 8 MiB all processors may have for compiled code beside their first one
-// (codePool.h): a quarter of the guest's memory, and at least what a C compiler needs. The overhead
-// model reckons with the same (vmcore/memory/overheadModel.scm).
-size_t MostCodeParts(uint64_t guestBytes) {
+// See VMMonEngine_CountCodeParts.
+size_t CountCodeParts(uint64_t guestBytes, size_t numVCPUs, uint64_t hostBytes) {
+    // A quarter of the guest's memory, and at least what a C compiler needs.
     constexpr uint64_t kGuestBytesForPart = 32 << 20;
-    constexpr uint64_t kLeast = 12;
-    return std::max(guestBytes / kGuestBytesForPart, kLeast);
+    constexpr uint64_t kFewestWanted = 12;
+    const uint64_t wanted = std::min(std::max(guestBytes / kGuestBytesForPart, kFewestWanted),
+                                     numVCPUs * (CodeShare::kMostParts - 1));
+
+    // A machine starts if an eighth of the host's memory stays free while half of the guest's is in
+    // use (vmcore/memory/memSched.h).
+    constexpr uint64_t kPartBytes = 9 << 20;     // with its tables
+    constexpr uint64_t kVCPUBytes = 57 << 20;    // with its first part
+    constexpr uint64_t kOtherBytes = 160 << 20;  // the screen's memory, and what devices need
+    constexpr uint64_t kFewest = 2;
+    const uint64_t usable = hostBytes / 8 * 7;
+    const uint64_t used = guestBytes / 2 + numVCPUs * kVCPUBytes + kOtherBytes;
+    return std::min(wanted, std::max((usable - std::min(used, usable)) / kPartBytes, kFewest));
 }
 constexpr size_t kTriedCodeParts = 2;  // for tests
 
@@ -106,13 +117,18 @@ class Engine final : public VMMonEngine {
         }
         const std::lock_guard alone(machine_->executing);
         const int error = change(machine_->slots);
-        machine_->codePool.SetMostParts(compiling_ == SoftCompiling::Always
-                                            ? kTriedCodeParts
-                                            : MostCodeParts(machine_->slots.GuestMemoryBytes()));
+        ShareOutCodeParts();
         return -error;
+    }
+    void ShareOutCodeParts() {
+        machine_->codePool.SetMostParts(
+            compiling_ == SoftCompiling::Always
+                ? kTriedCodeParts
+                : CountCodeParts(machine_->slots.GuestMemoryBytes(), vcpus_.size(), hostBytes_));
     }
 
     const SoftCompiling compiling_;
+    const uint64_t hostBytes_ = HostMemory_Get().ramBytes;
     std::unique_ptr<Machine> machine_;
     std::vector<std::unique_ptr<VCPU>> vcpus_;
     // The chips are always there. These only keep KVM's order of requests.
@@ -154,6 +170,7 @@ int Engine::CreateVCPU(uintptr_t apicId) {
     for (const auto& vcpu : vcpus_) {
         vcpu->NoteSiblings(vcpus_.size() - 1);
     }
+    ShareOutCodeParts();
     return 0;
 }
 
@@ -220,6 +237,10 @@ int Engine::ServeChips(unsigned long number, void* argument) {
 
 }  // namespace
 }  // namespace soft
+
+size_t VMMonEngine_CountCodeParts(uint64_t guestBytes, size_t numVCPUs) {
+    return soft::CountCodeParts(guestBytes, numVCPUs, HostMemory_Get().ramBytes);
+}
 
 std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware(SoftCompiling compiling) {
     return std::make_unique<soft::Engine>(compiling);

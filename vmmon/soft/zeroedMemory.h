@@ -15,14 +15,19 @@
 
 namespace soft {
 
-inline void* ZeroedMemory_Allocate(size_t bytes) {
+// Null, with errno, when the host refuses it.
+inline void* ZeroedMemory_TryAllocate(size_t bytes) {
     void* const memory =
         mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED) {
-        throw std::bad_alloc();
+        return nullptr;
     }
     madvise(memory, bytes, MADV_NOHUGEPAGE);  // each would take up what thousands of entries need
     return memory;
+}
+inline void* ZeroedMemory_Allocate(size_t bytes) {
+    void* const memory = ZeroedMemory_TryAllocate(bytes);
+    return memory != nullptr ? memory : throw std::bad_alloc();
 }
 // Makes it zeros again. The host gets back the pages that lie in it.
 inline void ZeroedMemory_Clear(void* memory, size_t bytes) {
@@ -45,6 +50,10 @@ struct ZeroedMemory_Deleter {
 };
 template <typename T>
 using Zeroed = std::unique_ptr<T, ZeroedMemory_Deleter<T>>;
+template <typename T>
+Zeroed<T> ZeroedMemory_TryMake() {
+    return Zeroed<T>(static_cast<T*>(ZeroedMemory_TryAllocate(sizeof(T))));
+}
 template <typename T>
 Zeroed<T> ZeroedMemory_Make() {
     return Zeroed<T>(static_cast<T*>(ZeroedMemory_Allocate(sizeof(T))));

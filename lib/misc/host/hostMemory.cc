@@ -56,7 +56,7 @@ void Limit(const std::string& root, const GroupFiles& files, std::string group,
                 used -= std::min(ReadNumber(directory + "/memory.stat", name).value_or(0), used);
             }
             memory->freeBytes = std::min(memory->freeBytes, *limit - std::min(used, *limit));
-            memory->totalBytes = std::min(memory->totalBytes, *limit);
+            memory->ramBytes = std::min(memory->ramBytes, *limit);
         }
         if (group.find('/') == std::string::npos) {
             return;
@@ -69,7 +69,7 @@ void Limit(const std::string& root, const GroupFiles& files, std::string group,
 HostMemory HostMemoryRead(const std::string& root) {
     HostMemory memory;
     memory.freeBytes = ReadMemInfo(root, "MemAvailable:").value_or(memory.freeBytes);
-    memory.totalBytes = ReadMemInfo(root, "MemTotal:").value_or(memory.totalBytes);
+    memory.ramBytes = ReadMemInfo(root, "MemTotal:").value_or(memory.ramBytes);
     // Each line is "number:controllers:group".
     std::ifstream groups(root + "/proc/self/cgroup");
     for (std::string line; std::getline(groups, line);) {
@@ -87,7 +87,7 @@ HostMemory HostMemoryRead(const std::string& root) {
     }
     memory.freeSwapBytes = ReadMemInfo(root, "SwapFree:").value_or(0);
     const uint64_t swapBytes = ReadMemInfo(root, "SwapTotal:").value_or(0);
-    memory.totalBytes += std::min(swapBytes, UINT64_MAX - memory.totalBytes);
+    memory.totalBytes = memory.ramBytes + std::min(swapBytes, UINT64_MAX - memory.ramBytes);
     return memory;
 }
 

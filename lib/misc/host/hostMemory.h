@@ -10,6 +10,7 @@ struct HostMemory {
     uint64_t freeBytes = UINT64_MAX;   // for which nobody has to be swapped out or ended
     uint64_t totalBytes = UINT64_MAX;  // with the swap space: nobody can ever have more
     uint64_t freeSwapBytes = 0;
+    uint64_t ramBytes = UINT64_MAX;  // without the swap space
 };
 HostMemory HostMemory_Get();
 

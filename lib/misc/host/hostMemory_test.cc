@@ -19,17 +19,18 @@ TEST(HostMemory, IsWhatTheKernelAndAllControlGroupsAllow) {
     const struct {
         const char* name;
         std::map<std::string, std::string> files;
-        uint64_t freeBytes, totalBytes;
+        uint64_t freeBytes, ramBytes, swapBytes;
     } cases[] = {
-        {"nothing told", {}, kUnlimited, kUnlimited},
-        {"no groups", {{"proc/meminfo", kMemInfo}}, 600 << 10, 1200 << 10},
+        {"nothing told", {}, kUnlimited, kUnlimited, 0},
+        {"no groups", {{"proc/meminfo", kMemInfo}}, 600 << 10, 1000 << 10, 200 << 10},
         {"no limits",
          {{"proc/meminfo", kMemInfo},
           {"proc/self/cgroup", "0::/a\n"},
           {"sys/fs/cgroup/a/memory.max", "max\n"},
           {"sys/fs/cgroup/a/memory.current", "1000\n"}},
          600 << 10,
-         1200 << 10},
+         1000 << 10,
+         200 << 10},
         {"limits on two levels, and a cache",
          {{"proc/meminfo", kMemInfo},
           {"proc/self/cgroup", "0::/a/b\n"},
@@ -39,14 +40,16 @@ TEST(HostMemory, IsWhatTheKernelAndAllControlGroupsAllow) {
           {"sys/fs/cgroup/a/b/memory.max", "512000\n"},
           {"sys/fs/cgroup/a/b/memory.current", "409600\n"}},
          100 << 10,
-         (400 + 200) << 10},
+         400 << 10,
+         200 << 10},
         {"a container that sees its own group at the top",
          {{"proc/meminfo", kMemInfo},
           {"proc/self/cgroup", "1:name=systemd:/x\n0::/docker/1\n"},
           {"sys/fs/cgroup/memory.max", "102400\n"},
           {"sys/fs/cgroup/memory.current", "204800\n"}},
          0,
-         (100 + 200) << 10},
+         100 << 10,
+         200 << 10},
         {"the first generation",
          {{"proc/meminfo", kMemInfo},
           {"proc/self/cgroup", "4:cpu,memory:/a\n1:memoryless:/\nrubbish\n0::/\n"},
@@ -55,7 +58,8 @@ TEST(HostMemory, IsWhatTheKernelAndAllControlGroupsAllow) {
           {"sys/fs/cgroup/memory/a/memory.usage_in_bytes", "102400\n"},
           {"sys/fs/cgroup/memory/a/memory.stat", "total_inactive_file 51200\n"}},
          150 << 10,
-         (200 + 200) << 10},
+         200 << 10,
+         200 << 10},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);
@@ -67,7 +71,8 @@ TEST(HostMemory, IsWhatTheKernelAndAllControlGroupsAllow) {
         }
         const HostMemory memory = HostMemoryRead(root.Path());
         EXPECT_EQ(memory.freeBytes, row.freeBytes);
-        EXPECT_EQ(memory.totalBytes, row.totalBytes);
+        EXPECT_EQ(memory.ramBytes, row.ramBytes);
+        EXPECT_EQ(memory.totalBytes, row.ramBytes + row.swapBytes);
         EXPECT_EQ(memory.freeSwapBytes, row.files.empty() ? 0u : 100u << 10);
     }
 }

@@ -21,6 +21,7 @@
 #include "lib/uuid/uuid.h"
 #include "management/snapshot/take.h"
 #include "management/tools/backup/toolsBackup.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 

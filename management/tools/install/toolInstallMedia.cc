@@ -17,6 +17,7 @@
 #include "management/tools/install/toolInstallInt.h"
 #include "management/tools/install/toolsInstallManager.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"

@@ -16,7 +16,8 @@ pciBridge4.functions = 8
 
 // What the kernel warns of with no fault of a device's.
 constexpr char kExpectedWarnings[] =
-    // Power states, which neither the disks' links nor the software processor have.
+    // New kernels expect power states of the links to disks, unless the port is an external one,
+    // and of AMD's processors that the firmware lists their levels of performance.
     "LPM support broken|_CPC object is not present|"
     // Flaws of processors, and what the software processor lacks.
     "Spectre|RETBleed|MDS|L1TF|MMIO Stale|SRSO|ITS:|TSA:|GDS:|TAA|SRBDS|VMSCAPE|Speculative|"

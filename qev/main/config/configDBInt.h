@@ -61,8 +61,5 @@ void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& 
 // Logs a change of the machine's file layer. Called without the lock.
 void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value);
 
-// The settings that wait for the next power-on, by key.
-DictionaryPtr ConfigDBCopyAtPowerOn();
-
 // The view of ConfigDB_GetCfgView, but for the keys of the dictionary. For queries alone.
 std::unique_ptr<CfgView> ConfigDBNewCfgView(DictionaryPtr others);

@@ -23,18 +23,14 @@
 // pending for the caller to post.
 [[nodiscard]] bool ConfigDB_Load(const std::string& path);
 
-// Call this after every change of the configuration, or once after several that belong together: it
-// writes the file, if there is something to write, and shows clients the new settings in the tree
-// database, on the main thread before it returns and from other threads soon. Changes that are
-// being staged are left to whoever ends the staging.
+// The one call that saves the settings and shows them to all clients. Make it after every change,
+// or once after several that belong together: it writes the file, if there is something to write,
+// and publishes the settings, on the main thread before it returns and from other threads soon.
+// Changes that are being staged are left to whoever ends the staging.
 //
 // False when the file couldn't be written. The settings are in force all the same, and the next
-// call writes them.
+// call writes them. Whoever takes them back instead calls again.
 bool ConfigDB_WriteConfig();
-
-// Only writes the file. For callers that take a change back when it can't be saved, and for
-// clients' requests in the tree database, which publish what has come of them by themselves.
-bool ConfigDB_WriteFile();
 
 bool ConfigDB_IsConfigWritable();
 bool ConfigDB_IsModified();  // changes that the file doesn't have yet
@@ -57,15 +53,6 @@ DictionaryPtr ConfigDB_CopyConfig();
 DictionaryPtr ConfigDB_CloneConfig();
 // Writes the dictionary over the file and loads it.
 [[nodiscard]] bool ConfigDB_ReplaceConfig(Dictionary* dict);
-
-// --- Settings for the next power-on ---
-//
-// They survive the process: what it has to undo while it runs is undone even if it is killed.
-
-// Replaces what waits for the key.
-void ConfigDB_SetAtPowerOn(const std::string& key, const std::string& value);
-// False when nothing waits.
-bool ConfigDB_ForgetAtPowerOn(const std::string& key);
 
 // --- Keys ---
 //

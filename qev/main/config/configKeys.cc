@@ -135,7 +135,7 @@ bool ConfigDB_Rekey(KeyLocatorType type, const KeySafeUserRing& ring, MsgList* m
         if (!old) {
             return false;
         }
-        if (ConfigDB_WriteFile()) {
+        if (ConfigDB_WriteConfig()) {
             return true;
         }
         // Whoever gets the old key back finds it in the next text that is written, too.

@@ -11,6 +11,7 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
@@ -78,6 +79,7 @@ Text ReadFromFile(const std::string& name) {
 bool WriteToFile(const std::string& name, const Text& value) {
     if (!value) {
         ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
+        ConfigDB_OverruleEdit(name);
         return true;
     }
     const DictionaryValue text = DictionaryValue::Text(value->c_str());

@@ -1,14 +1,13 @@
 #include "qev/main/config/hardwareSettings.h"
 
 #include <algorithm>
-#include <span>
-#include <string_view>
 
 #include "lib/file/file.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/snapshot/snapshotPaths.h"
 #include "lib/string/strUtil.h"
 #include "qev/main/appState.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/devicePowerOn.h"
@@ -16,60 +15,55 @@
 
 namespace {
 
-constexpr std::string_view kPresent = ".present";
-constexpr std::string_view kSlot = ".pciSlotNumber";
-constexpr std::string_view kAnySlot = "-1";
-
-struct Key {
-    std::string_view name;
-    std::string_view byDefault;
-};
-constexpr Key kOfAdapters[] = {
-    {"virtualDev", ""},  // the first type of its class
-    {"pciSlotNumber", kAnySlot},
-    {"sharedBus", "none"},
-    {"functions", "1"},
-};
-constexpr Key kOfDisks[] = {
-    {"fileName", ""},          {"deviceType", "disk"}, {"mode", "persistent"},
-    {"writeThrough", "FALSE"}, {"digest", "FALSE"},
-};
-constexpr Key kSizes[] = {{"memsize", "32"}, {"numvcpus", "1"}};
-
 bool HasGuest() {
     return PowerCycle_GetState().phase != PowerPhase::Off ||
            AppState_Get(AppStateVariable::Checkpoint) != APPSTATE_NO_CHECKPOINT;
 }
 
-// "scsi0:0" and "fileName", say.
 struct Setting {
-    std::string device;
+    HardwareOf of;
+    std::string device;  // "scsi0:0", say
     std::string_view key;
     std::string byDefault;
-    bool isDisks;
+
+    // The tree shows what the guest has of the others.
+    bool IsShownAsWanted() const { return of == HardwareOf::Adapter || of == HardwareOf::Disk; }
 };
 
 // Empty for all that tells nothing of hardware. The machine may lack the device.
 std::optional<Setting> Parse(const std::string& name) {
-    const size_t dot = std::min(name.find('.'), name.size() - 1);
+    const size_t dot = std::min(name.find('.'), name.size());
     const std::string device = name.substr(0, dot);
+    const std::string key = name.substr(std::min(dot + 1, name.size()));
     FTConfigDevice disk;
     const AdapterClass* row = nullptr;
-    int instance;
-    const bool isDisks = FTConfig_ParseDeviceName(device, &disk);
-    if (!isDisks && !Devices_ParseAdapterName(device, &row, &instance)) {
-        return std::nullopt;
-    }
-    const std::span<const Key> keys = isDisks ? std::span<const Key>(kOfDisks) : kOfAdapters;
-    const auto key = std::ranges::find_if(keys, [&](const Key& other) {
-        return StrUtil_EqualsNoCase(std::string_view(name).substr(dot + 1), other.name);
+    int instance = 0;
+    const bool isDisk = FTConfig_ParseDeviceName(device, &disk);
+    const bool isAdapter = !isDisk && Devices_ParseAdapterName(device, &row, &instance);
+    const auto found = std::ranges::find_if(kHardwareSettings, [&](const HardwareSetting& setting) {
+        const bool isKey = StrUtil_EqualsNoCase(key, setting.name);
+        switch (setting.of) {
+            case HardwareOf::Machine:
+                return StrUtil_EqualsNoCase(name, setting.name);
+            case HardwareOf::AdapterOrDisk:  // some adapters are always there
+                return isKey && (isDisk || (isAdapter && instance >= row->fixedCount));
+            case HardwareOf::Adapter:
+                return isKey && isAdapter;
+            case HardwareOf::Disk:
+                return isKey && isDisk;
+        }
+        return false;
     });
-    if (key == keys.end()) {
+    if (found == std::end(kHardwareSettings)) {
         return std::nullopt;
     }
-    const bool isType = key->name == "virtualDev" && !row->virtualDevs.empty();
-    return Setting{device, key->name,
-                   std::string(isType ? row->virtualDevs.front().name : key->byDefault), isDisks};
+    const bool isType = found->name == "virtualDev" && !row->virtualDevs.empty();
+    return Setting{found->of, device, found->name,
+                   std::string(isType ? row->virtualDevs.front().name : found->byDefault)};
+}
+
+std::string WhatGuestHas(const Setting& setting, const std::string& name) {
+    return ConfigDB_GetAsString("%s", name.c_str()).value_or(setting.byDefault);
 }
 
 // The disk of a suspended guest may have moved, and the guest can't go on before a client has told
@@ -82,7 +76,7 @@ bool IsNewPlace(const Setting& setting, const std::string& name, const std::stri
         Snapshot_MakeFullPath(*ConfigDB_GetString("", "%s.fileName", setting.device.c_str()), "",
                               ConfigDB_GetConfigDir().value_or("."));
     return path && !File_Exists(*path) &&
-           Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value;
+           Dictionary_GetAsString(ConfigDB_CopyAtPowerOn().get(), name) != value;
 }
 
 // A drive's medium may change at any time, unless the drive is to become a disk: what comes with
@@ -102,27 +96,6 @@ bool HasAdapter(const Setting& setting) {
            Devices_IsInstancePresent(row->name, instance);
 }
 
-// Whether the machine has a device, and how much memory and how many processors. The tree shows
-// what the guest has of these, since its clients change them by hot plug
-// (management/vmdb/cfgState.cc). What all others change waits. Returns what holds without an
-// entry; nothing for other settings.
-std::optional<std::string> FindDefaultOfPluggable(const std::string& name) {
-    for (const Key& size : kSizes) {
-        if (StrUtil_EqualsNoCase(name, size.name)) {
-            return std::string(size.byDefault);
-        }
-    }
-    const std::string device = name.substr(0, name.find('.'));
-    FTConfigDevice disk;
-    const AdapterClass* row;
-    int instance;
-    const bool tellsPresence =
-        StrUtil_EqualsNoCase(name, device + std::string(kPresent)) &&
-        (FTConfig_ParseDeviceName(device, &disk) ||
-         (Devices_ParseAdapterName(device, &row, &instance) && instance >= row->fixedCount));
-    return tellsPresence ? std::optional<std::string>("FALSE") : std::nullopt;
-}
-
 bool MeansTheSame(const std::string& value, const std::string& other) {
     const std::optional<bool> flag = Dictionary_StringToBool(value);
     return value == other || (flag && flag == Dictionary_StringToBool(other));
@@ -132,45 +105,47 @@ bool MeansTheSame(const std::string& value, const std::string& other) {
 
 bool HardwareSettings_MustWait(const std::string& name, const std::string& value,
                                Dictionary* changes) {
-    if (const std::optional<std::string> byDefault = FindDefaultOfPluggable(name)) {
-        return HasGuest() &&
-               !MeansTheSame(value, ConfigDB_GetAsString("%s", name.c_str()).value_or(*byDefault));
-    }
     const std::optional<Setting> setting = HasGuest() ? Parse(name) : std::nullopt;
-    return setting &&
-           (setting->isDisks ? HasDisk(*setting, changes) && !IsNewPlace(*setting, name, value)
-                             : HasAdapter(*setting));
+    if (!setting) {
+        return false;
+    }
+    switch (setting->of) {
+        case HardwareOf::Machine:
+        case HardwareOf::AdapterOrDisk:
+            return !MeansTheSame(value, WhatGuestHas(*setting, name));
+        case HardwareOf::Adapter:
+            return HasAdapter(*setting);
+        case HardwareOf::Disk:
+            return HasDisk(*setting, changes) && !IsNewPlace(*setting, name, value);
+    }
+    return false;
 }
 
 void HardwareSettings_Leave(const std::string& name, const std::string& value) {
-    // Clients whose copy of the settings is older than the adapter's slot leave the choice open.
-    const bool isOpen = value == kAnySlot && StrUtil_EndsWith(name, kSlot);
     const std::optional<Setting> setting = Parse(name);
-    if (isOpen ||
-        value ==
-            ConfigDB_GetAsString("%s", name.c_str()).value_or(setting ? setting->byDefault : "")) {
+    // Clients whose copy of the settings is older than the adapter's slot leave the choice open.
+    const bool isOpen = setting && setting->key == "pciSlotNumber" && value == setting->byDefault;
+    if (isOpen || (setting && value == WhatGuestHas(*setting, name))) {
         ConfigDB_ForgetAtPowerOn(name);
-    } else if (Dictionary_GetAsString(ConfigDBCopyAtPowerOn().get(), name) != value) {
+    } else if (Dictionary_GetAsString(ConfigDB_CopyAtPowerOn().get(), name) != value) {
         ConfigDB_SetAtPowerOn(name, value);
     }
 }
 
 bool HardwareSettings_Postpone(const std::string& name, const std::optional<std::string>& value) {
-    std::optional<std::string> byDefault = FindDefaultOfPluggable(name);
-    if (const std::optional<Setting> setting = Parse(name)) {
-        byDefault = setting->byDefault;
-    }
-    if (!byDefault) {
+    const std::optional<Setting> setting = Parse(name);
+    if (!setting) {
         return false;
     }
-    const std::string wanted = value.value_or(*byDefault);
+    const std::string wanted = value.value_or(setting->byDefault);
     const DictionaryPtr changes = HardwareSettings_CopyWaiting();
     Dictionary_SetText(changes.get(), wanted.c_str(), "%s", name.c_str());
     const bool mustWait = HardwareSettings_MustWait(name, wanted, changes.get());
+    // The newest value counts, also when it is the same.
+    ConfigDB_ForgetAtPowerOn(name);
+    ConfigDB_OverruleEdit(name);
     if (mustWait) {
         HardwareSettings_Leave(name, wanted);
-    } else {
-        ConfigDB_ForgetAtPowerOn(name);  // or the older value would come back
     }
     return mustWait;
 }
@@ -180,11 +155,11 @@ void HardwareSettings_Remove(const std::string& device) {
     ConfigDB_UnsetByPrefix("%s.", device.c_str());
     ConfigDB_UnsetByPrefix("sched.%s.", device.c_str());
     Dictionary_Iterate(
-        ConfigDBCopyAtPowerOn().get(),
+        ConfigDB_CopyAtPowerOn().get(),
         [&](const std::string& name, const std::string&, int) {
             // A disk that is about to come for a while goes at the next power-on.
             if (StrUtil_StartsWithNoCase(name, device + ".") &&
-                (hasGone || !StrUtil_EndsWith(name, kPresent))) {
+                (hasGone || !StrUtil_EndsWith(name, ".present"))) {
                 ConfigDB_ForgetAtPowerOn(name);
             }
             return true;
@@ -195,9 +170,9 @@ void HardwareSettings_Remove(const std::string& device) {
 DictionaryPtr HardwareSettings_CopyWaiting() {
     DictionaryPtr waiting = Dictionary_Create();
     Dictionary_Iterate(
-        ConfigDBCopyAtPowerOn().get(),
+        ConfigDB_CopyAtPowerOn().get(),
         [&waiting](const std::string& name, const std::string& value, int) {
-            if (Parse(name)) {
+            if (const auto setting = Parse(name); setting && setting->IsShownAsWanted()) {
                 Dictionary_SetText(waiting.get(), value.c_str(), "%s", name.c_str());
             }
             return true;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "lib/config/cfgView.h"
-#include "lib/file/file.h"
 #include "lib/hwversion/hwversion.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/lock/userLock.h"
@@ -17,10 +16,12 @@
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/restore.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "zorad/modules/Upgrade.h"
@@ -137,9 +138,7 @@ void TakeOver(Dictionary* converted) {
 // restored is left as it was saved, until it starts anew. A file that can't be written, or mustn't,
 // is converted again at the next start.
 bool ConvertConfigFile(MsgList* messages) {
-    const std::optional<CheckpointStateFile> state = Checkpoint_FindVMStateFile();
-    if (ConfigDB_CompareConfigVersion(kConfigVersion) >= 0 || Migrate_IsDestination() ||
-        (state && File_Exists(state->path))) {
+    if (ConfigDB_CompareConfigVersion(kConfigVersion) >= 0 || !Checkpoint_StartsAfresh()) {
         return true;
     }
     const RecLockScope lock(VM_GetLock());
@@ -310,8 +309,8 @@ bool UpgradeLate_PowerOn() {
 // Runs before UpgradePowerOffCb, while it is still known why the machine stops.
 void UpgradeLate_PowerOff(Device*) {
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
-        powerOffKind = theCurrentVM->restartPending || rebootForUpgrade ? PowerOffKind::Reset
-                                                                        : PowerOffKind::PowerOff;
+        powerOffKind = PowerCycle_IsMoreToCome() || rebootForUpgrade ? PowerOffKind::Reset
+                                                                     : PowerOffKind::PowerOff;
     }
 }
 

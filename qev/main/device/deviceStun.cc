@@ -17,6 +17,7 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/monitorCore.h"
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/main/config/atPowerOn.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/vm.h"

@@ -72,10 +72,11 @@ std::unique_ptr<Compiler> Compiler::Create(CPU* cpu, const std::atomic<uint32_t>
             mmap(nullptr, kParts * kPartBytes, PROT_READ | PROT_WRITE, MAP_SHARED, file.Get(), 0);
         void* const executable =
             mmap(nullptr, kParts * kPartBytes, PROT_READ | PROT_EXEC, MAP_SHARED, file.Get(), 0);
-        if (writable != MAP_FAILED && executable != MAP_FAILED) {
-            return std::unique_ptr<Compiler>(new Compiler(cpu, attention,
-                                                          static_cast<uint8_t*>(writable),
-                                                          static_cast<uint8_t*>(executable)));
+        Zeroed<Storage> storage = ZeroedMemory_TryMake<Storage>();
+        if (writable != MAP_FAILED && executable != MAP_FAILED && storage != nullptr) {
+            return std::unique_ptr<Compiler>(
+                new Compiler(cpu, attention, static_cast<uint8_t*>(writable),
+                             static_cast<uint8_t*>(executable), std::move(storage)));
         }
         const int error = errno;
         for (void* const mapping : {writable, executable}) {
@@ -88,20 +89,19 @@ std::unique_ptr<Compiler> Compiler::Create(CPU* cpu, const std::atomic<uint32_t>
     const char* const reason = Err_ErrnoToString(errno);
     static std::atomic<bool> logged = false;
     if (!logged.exchange(true)) {
-        Log("The software processor doesn't compile, since the host refuses executable memory "
-            "(%s).\n",
+        Log("The software processor doesn't compile while the host refuses memory for code (%s).\n",
             reason);
     }
     return nullptr;
 }
 
 Compiler::Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* writable,
-                   uint8_t* executable)
+                   uint8_t* executable, Zeroed<Storage> storage)
     : cpu_(*cpu),
       attention_(*attention),
       writable_(writable),
       executable_(executable),
-      storage_(ZeroedMemory_Make<Storage>()) {
+      storage_(std::move(storage)) {
     firstBlock_ = WriteCommonCode();
     BeginPart(cpu->codeShare->Begin());
 }

@@ -53,7 +53,7 @@ bool CodeTagHasSSE(uint64_t tag);
 
 class Compiler {
   public:
-    // Null when the host refuses executable memory. `attention` lies within 2 GiB of the processor.
+    // Null when the host refuses memory for code. `attention` lies within 2 GiB of the processor.
     static std::unique_ptr<Compiler> Create(CPU* cpu, const std::atomic<uint32_t>* attention);
     ~Compiler();
 
@@ -91,7 +91,7 @@ class Compiler {
     struct Site;
 
     Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* writable,
-             uint8_t* executable);
+             uint8_t* executable, Zeroed<Storage> storage);
     uint8_t* WriteCommonCode();  // returns its end
     uint32_t PlaceOf(const uint8_t* code) const {
         return static_cast<uint32_t>(code - executable_);
