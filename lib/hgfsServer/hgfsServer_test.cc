@@ -449,6 +449,7 @@ class ServedVolume {
             mount("test", path_.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) == 0;
         if (isMounted) {
             thread_ = std::thread([this] { Serve(); });
+            hasStarted_.wait(false);  // an answer after the end of the mount would fail
         }
     }
     ~ServedVolume() {
@@ -480,9 +481,14 @@ class ServedVolume {
             }
             EXPECT_EQ(write(device_.Get(), reply.data(), reply.size()),
                       static_cast<ssize_t>(reply.size()));
+            if (isStart) {
+                hasStarted_ = true;
+                hasStarted_.notify_one();
+            }
         }
     }
 
+    std::atomic<bool> hasStarted_ = false;
     const std::string path_;
     const Descriptor device_{open("/dev/fuse", O_RDWR | O_CLOEXEC)};
     std::thread thread_;
