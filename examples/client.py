@@ -499,10 +499,13 @@ def main():
 
 
 if __name__ == "__main__":
-    for stream in ("stdout", "stderr"):  # names can have characters that a terminal lacks
-        old = getattr(sys, stream)
-        setattr(sys, stream, Output(old.detach(), old.encoding, "backslashreplace",
-                                    line_buffering=old.line_buffering))
+    os.environ["NO_COLOR"] = "1"  # Python's own colours would be hidden, too
+    for name in ("stdout", "stderr"):  # names can have characters that a terminal lacks
+        stream = getattr(sys, name)
+        if stream is not None:  # else it is closed
+            setattr(sys, name, Output(stream.detach(), stream.encoding, "backslashreplace",
+                                      line_buffering=stream.line_buffering,
+                                      write_through=stream.write_through))
     try:
         main()
     except EOFError as error:

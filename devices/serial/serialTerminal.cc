@@ -21,6 +21,10 @@ SerialTerminal::SerialTerminal(Port port) : SerialStream(std::move(port), Kind::
 SerialTerminal::~SerialTerminal() {
     const ErrnoGuard keepErrno;
     Flush();  // while it is raw
+    // Whoever waits for the line finds it as it was.
+    raw_.reset();
+    EndInput();
+    SetPeer({});
     if (lock_ == Lock::Held) {
         FileLock_ReleaseDeviceLock(lineName_);
     }

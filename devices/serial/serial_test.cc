@@ -12,6 +12,7 @@
 
 #include <cstdarg>
 #include <filesystem>
+#include <functional>
 
 #include "devices/serial/rawTerminal.h"
 #include "lib/misc/host/tcpPeer.h"
@@ -32,6 +33,15 @@ int ioctl(int fd, unsigned long request, ...) noexcept {
     return request == TIOCMGET && terminalsHaveModems
                ? 0
                : static_cast<int>(syscall(SYS_ioctl, fd, request, argument));
+}
+
+std::function<void(const std::string& path)> beforeRemoval;
+
+int unlink(const char* path) noexcept {
+    if (beforeRemoval) {
+        beforeRemoval(path);
+    }
+    return static_cast<int>(syscall(SYS_unlink, path));
 }
 
 TcpPeer peerOfPort = TcpPeer::Own;
@@ -681,7 +691,12 @@ TEST_F(Serial, LocksALineOfTheHost) {
     terminalsHaveModems = true;
     ASSERT_TRUE(Connect("device", terminal.path));
     EXPECT_EQ(access(lock.c_str(), F_OK), 0);
+    // Whoever has waited for the line sets it up at once.
+    beforeRemoval = [&](const std::string& path) {
+        EXPECT_TRUE(path != lock || !terminal.IsRaw());
+    };
     Disconnect();
+    beforeRemoval = nullptr;
     EXPECT_NE(access(lock.c_str(), F_OK), 0);
 
     std::ofstream(lock) << getppid() << '\n';
