@@ -58,7 +58,23 @@ bool IsOpenFileAt(int fd, const std::string& path) {
     return fstat(fd, &opened) == 0 && Posix_Lstat(path, &named) == 0 && IsSameFile(opened, named);
 }
 
-// Whether the path holds a file of a log's, or an empty one.
+// Whether one of our lines begins in the text: its prefix ends like "| I125: ".
+bool HasLinePrefix(std::string_view text) {
+    constexpr size_t kLevelLength = 6;
+    const auto isDigit = [](char character) { return character >= '0' && character <= '9'; };
+    for (size_t at = text.find("| "); at != std::string_view::npos; at = text.find("| ", at + 1)) {
+        const std::string_view level = text.substr(at + 2, kLevelLength);
+        if (level.size() == kLevelLength && level[0] >= 'A' && level[0] <= 'Z' &&
+            std::ranges::all_of(level.substr(1, 3), isDigit) &&
+            (level.ends_with(": ") || level.ends_with("+ "))) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Whether the path holds a file of a log's, or an empty one. The label is missing where somebody
+// has emptied the file, to make room, while its process went on.
 bool BeginsAsOurs(const std::string& path) {
     const Descriptor file(Posix_Open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     struct stat status;
@@ -67,8 +83,8 @@ bool BeginsAsOurs(const std::string& path) {
     }
     char start[512];  // longer than the first line of a label, with its prefix
     const ssize_t length = read(file.Get(), start, sizeof start);
-    return length == 0 || (length > 0 && std::string_view(start, length).find(kLabelStart) !=
-                                             std::string_view::npos);
+    const std::string_view text(start, std::max<ssize_t>(length, 0));
+    return length == 0 || text.find(kLabelStart) != std::string_view::npos || HasLinePrefix(text);
 }
 
 class FileOutput : public LogOutput {

@@ -151,6 +151,18 @@ TEST_F(LogFileTest, RotatesOnlyLogs) {
     }
 }
 
+// Its label is gone, and it still isn't to grow for ever.
+TEST_F(LogFileTest, RotatesALogThatWasEmptiedMeanwhile) {
+    for (int i = 0; i < 2; i++) {
+        ASSERT_NE(StartFile({{"log.useTimeStamps", "TRUE"}}), nullptr);
+        std::filesystem::resize_file(path_, 0);
+        Log("later\n");
+        Log_Shutdown();
+    }
+    EXPECT_THAT(Files(), ElementsAre("run-0.log", "run.log"));
+    EXPECT_THAT(LogTest_ReadLines(path_), testing::SizeIs(1));
+}
+
 TEST_F(LogFileTest, KeepsAnExistingFileThatCannotBeMoved) {
     Write("run.log", "old\n");
     std::filesystem::create_directory(directory_.Path("run-0.log"));  // in the way of the copy
