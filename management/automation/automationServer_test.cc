@@ -14,7 +14,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
-#include "qev/main/powerCycle.h"
+#include "qev/main/powerCycleInt.h"
 #include "qev/main/vm.h"
 
 static std::shared_ptr<const CryptoKey> machineKey;  // null for a machine that isn't encrypted
@@ -152,6 +152,21 @@ TEST_F(AutomationServer, EndsTheQuestionsOfAMachineThatStarts) {
     VMAutomation_RefuseQueuedCommands();  // the answer has kept it from starting
     EXPECT_EQ(Hear(client), "1:3006 2:0 ");
     EXPECT_FALSE(VUI_IsEndingForPowerOff());
+}
+
+TEST_F(AutomationServer, EndsTheQuestionsThatComeBeforeTheMachine) {
+    const Descriptor client = Connect();
+    VM* const machine = std::exchange(theCurrentVM, nullptr);
+    vmAutomation.qevIsInitializing = true;
+    PowerCycleMove(PowerEvent::PowerOn);
+    Ask(client, JOL_COMMAND_VM_POWEROFF, 1);
+    EXPECT_EQ(Hear(client), "");
+    EXPECT_TRUE(VUI_IsEndingForPowerOff());
+    VMAutomation_RefuseQueuedCommands();
+    EXPECT_EQ(Hear(client), "1:0 ");
+    PowerCycleMove(PowerEvent::Fail);
+    PowerCycleMove(PowerEvent::Stop);
+    theCurrentVM = machine;
 }
 
 TEST_F(AutomationServer, AnswersWhatAPowerOffEnds) {

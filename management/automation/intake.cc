@@ -53,8 +53,11 @@ bool IsLeftToGuest(std::span<const uint8_t> message) {
 std::unique_ptr<VUIUrgentRequest> MakeWayFor(const JolRequestHeader& request,
                                              std::span<const uint8_t> message) {
     const bool powersOff = request.command == JOL_COMMAND_VM_POWEROFF;
+    // The first questions of a start come before there is a machine.
+    const bool starts =
+        PowerCycle_IsStarting() || PowerCycle_GetState().phase == PowerPhase::Starting;
     const bool isUrgent = powersOff || request.command == JOL_COMMAND_VM_SUSPEND
-                              ? PowerCycle_IsStarting() || PowerCycle_IsRunning()
+                              ? starts || PowerCycle_IsRunning()
                               : request.command == JOL_COMMAND_VM_RESET && PowerCycle_IsRunning();
     if (!isUrgent) {
         return nullptr;
