@@ -33,7 +33,7 @@ struct VideoMode {
     uint8_t graphics[9];
 };
 
-// Modes 0, 2 and 5 are the same as the ones after them, or before: see VideoMode_Find.
+// Modes 0, 2 and 5 are the same as the ones after them, or before: see FindMode in modes.cc.
 inline constexpr VideoMode kVideoModes[] = {
     {0x01,
      VIDEO_TEXT,

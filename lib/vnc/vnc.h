@@ -128,7 +128,7 @@ struct VNCServerConfig {
     std::string refusal;                      // tells the client why it doesn't get in at all
     std::shared_ptr<const VNCKeymap> keymap;  // for clients without scan codes; null: the built-in
     std::shared_ptr<VNCGuestPointer> guestPointer;  // null: the client is the only one
-    std::vector<int32_t> disabledEncodings;         // numbers of VNCEncode_GetEncoding
+    std::vector<int32_t> disabledEncodings;         // numbers of VNCEncode_GetEncodings
     unsigned maxFps = 30;                           // updates a second, at least 1
     uint64_t maxBytesPerSecond = 0;                 // 0: no limit
     bool isLossless = false;                        // no JPEG, whatever the client allows

@@ -11,8 +11,7 @@ struct VpError {
     std::string description;
 };
 
-// Throws a VpError. Only in functions that emitted code has called through the callout table, or
-// the engine through VpSafeCtxCall.
+// Throws a VpError. Only in functions that emitted code has called through the callout table.
 [[noreturn]] void VpThrow(const char* name, const char* format, ...)
     __attribute__((format(printf, 2, 3)));
 

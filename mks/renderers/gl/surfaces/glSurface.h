@@ -2,8 +2,8 @@
 //
 // An image is one face, array element or sheet of depth at one mip level. Views can't always share
 // the surface's texture: some have textures of their own (glTextureView.h), which then hold the
-// newest contents of some images. So whoever reads an image of a surface calls GLSurface_Sync
-// before, and whoever writes one calls GLSurface_MarkWritten after it.
+// newest contents of some images. So whoever reads an image of a surface calls GLSurfaceImage_Sync
+// before, and whoever writes one calls GLSurfaceImage_MarkWritten after it.
 #pragma once
 
 #include <cstdint>
