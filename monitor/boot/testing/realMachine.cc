@@ -140,12 +140,13 @@ bool RealMachine::Preload(const std::string& source) {
 bool RealMachine::RunsAsRoot() { return geteuid() == 0 && access("/run", W_OK) == 0; }
 
 std::vector<std::string> RealMachine::GetLauncher(const std::string& sockets) {
-    if (RunsAsRoot()) {
-        return {};
+    std::vector<std::string> launcher = {"/usr/bin/env", "--default-signal=HUP,INT,QUIT,TSTP"};
+    if (!RunsAsRoot()) {
+        std::filesystem::create_directory(sockets);
+        launcher.insert(launcher.end(), {"/usr/bin/unshare", "--map-root-user", "--mount",
+                                         QEV_SOURCE_DIR "/tools/coverSockets", sockets});
     }
-    std::filesystem::create_directory(sockets);
-    return {"/usr/bin/unshare", "--map-root-user", "--mount", QEV_SOURCE_DIR "/tools/coverSockets",
-            sockets};
+    return launcher;
 }
 
 bool RealMachine::StartProcess(const std::vector<std::string>& options) {

@@ -54,7 +54,8 @@ class RealMachine {
     // directories and networks.
     static bool RunsAsRoot();
     // What stands before the program in a command: an ordinary user's machine is started as by
-    // ./run, with its sockets in that directory.
+    // ./run, with its sockets in that directory. The terminal's signals reach it, also where the
+    // test itself is to ignore them, as behind "nohup".
     static std::vector<std::string> GetLauncher(const std::string& sockets);
     pid_t Pid() const { return pid_; }
     // Loads functions of the test's own, written in C, into each process that starts from now on.
