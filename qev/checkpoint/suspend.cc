@@ -17,7 +17,7 @@
 #include "lib/user/msg.h"
 #include "lib/user/msgFmt.h"
 #include "qev/calls/disk.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/monitorDump.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/stateFiles.h"
