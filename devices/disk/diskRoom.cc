@@ -26,6 +26,7 @@
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/standingQuestion.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 

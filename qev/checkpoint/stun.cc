@@ -35,7 +35,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vui.h"
+#include "qev/main/statusMessages.h"
 #include "qev/operations/operations.h"
 
 namespace {

@@ -29,6 +29,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vui.h"
 
 namespace {
