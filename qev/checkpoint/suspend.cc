@@ -114,6 +114,7 @@ SuspendError ErrorOfFile(ObjLibError error) {
 SuspendError Save(const Request& request) {
     const bool cancellable =
         (request.flags & (CHECKPOINT_SUSPEND_FAST | CHECKPOINT_SUSPEND_NOT_CANCELLABLE)) == 0;
+    HBACommon_FinishRemovals();
     MsgList messages;
     if (!Disk_CloseAll(&messages)) {
         Msg_AppendMsgList(messages);
