@@ -15,7 +15,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/vcpus.h"
 #include "vmcore/monitorActionShared.h"
 
 struct VCPUSet;

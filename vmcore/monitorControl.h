@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/vcpus.h"
 
 enum MonitorControlFlag : int {
 #define MONITOR_CONTROL(number, constant, name) MONITOR_CONTROL_##constant = number,

@@ -7,7 +7,8 @@
 // Main thread, unless said otherwise.
 #pragma once
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/monitorDump.h"
+#include "qev/calls/vcpus.h"
 
 struct UserCallBlock;
 

@@ -18,6 +18,7 @@
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
+#include "qev/calls/disk.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/uuidQEV.h"

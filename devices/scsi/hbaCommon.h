@@ -64,8 +64,6 @@ bool HBACommon_NotifyHotPlug(const HBAAdapter* adapter, uint32_t target, HBAHotP
 bool HBACommon_RemoveTarget(HBAAdapter* adapter, uint32_t target);
 // The disk goes, and its target with it, if one is left.
 void HBACommon_DetachDisk(const DiskHandle* disk);
-// Does now what removals have left to the poll loop. Main thread.
-void HBACommon_FinishRemovals();
 
 // ---- Disks -------------------------------------------------------------------------------------
 

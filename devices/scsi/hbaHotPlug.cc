@@ -10,6 +10,7 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
+#include "qev/calls/disk.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hardwareSettings.h"
 #include "qev/operations/operations.h"

@@ -37,6 +37,11 @@ void Disk_HotAdd(bool ide, const char* prefix, unsigned bus, unsigned unit, Dict
 void Disk_HotRemove(bool ide, const char* prefix, unsigned bus, unsigned unit, HotPlugDoneFn done,
                     void* data);
 
+// Disks that the guest has let go leave the machine and its settings now, and not from the poll
+// loop. Before the guest's state is saved, which lacks them. No other operation may be working on
+// disks.
+void HBACommon_FinishRemovals();
+
 void Disk_PostPowerOn();       // the guest runs; with the VM lock held
 bool Disk_LastIOWasMBR();      // the last access of any disk was to its boot record. Any thread.
 bool Disk_AttachDEZAFilter();  // the host's cache of disk contents; true also where there is none

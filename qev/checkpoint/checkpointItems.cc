@@ -7,7 +7,7 @@
 #include "lib/log/log.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/processMemory.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/checkpointInt.h"
 

@@ -26,7 +26,7 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/ethernet.h"
 #include "qev/calls/graphics.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/vcpus.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"

@@ -17,7 +17,7 @@
 #include "lib/user/msg.h"
 #include "lib/user/msgFmt.h"
 #include "qev/calls/disk.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/monitorDump.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/stateFiles.h"
@@ -114,6 +114,7 @@ SuspendError ErrorOfFile(ObjLibError error) {
 SuspendError Save(const Request& request) {
     const bool cancellable =
         (request.flags & (CHECKPOINT_SUSPEND_FAST | CHECKPOINT_SUSPEND_NOT_CANCELLABLE)) == 0;
+    HBACommon_FinishRemovals();
     MsgList messages;
     if (!Disk_CloseAll(&messages)) {
         Msg_AppendMsgList(messages);

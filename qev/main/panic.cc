@@ -15,7 +15,7 @@
 #include "lib/panic/panicSupport.h"
 #include "lib/thread/vthread.h"
 #include "qev/calls/mainMem.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/monitorDump.h"
 #include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/serial.h"

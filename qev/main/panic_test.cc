@@ -21,7 +21,7 @@
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/sig/sig.h"
 #include "lib/thread/vthread.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/monitorDump.h"
 #include "qev/calls/pci.h"
 #include "qev/main/vm.h"
 

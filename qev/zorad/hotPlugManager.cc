@@ -155,8 +155,7 @@ void ZoradHotRemoveCB(void* data, int status, const MsgList& messages) {
     if (!ok) {
         return removal->done(removal->target, status, messages);
     }
-    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, ZoradHotRemovePoll, removal.release(),
-                         PollRTime, 0, nullptr) == PollSuccess);
+    ZoradHotRemovePoll(removal.release());  // now: the machine may be about to power off
 }
 
 void Zorad_HotRemoveAndWait(const ZoradDeviceRequest& target, ZoradHotPlugDoneFn done) {

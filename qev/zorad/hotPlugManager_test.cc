@@ -172,9 +172,8 @@ TEST_F(HotPlugManager, WaitsForARemovedDevice) {
         ConfigDB_SetBool(true, "%s.present", name);
         ZoradHotPlugManager_QueueAction(ZoradHotPlugAction::RemoveAndWait, {MakeRequest(), name},
                                         Answer);
-        RunPasses();
     };
-    remove("ethernet0");
+    remove("ethernet0");  // answered at once: a machine that powers off polls no more
     EXPECT_THAT(TakeEvents(), ElementsAre("remove ethernet0", "done"));
     ZoradHotPlugManager_QueueAction(ZoradHotPlugAction::RemoveAndWait, {MakeRequest(), "ethernet0"},
                                     Answer);

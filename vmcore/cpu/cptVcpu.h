@@ -8,7 +8,7 @@
 // Main thread, from the power-on of "Monitor" to its power-off, unless said otherwise.
 #pragma once
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/vcpus.h"
 
 struct CheckpointState;
 

@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/vcpus.h"
 #include "vmcore/cpu/vcpuContext.h"
 
 // Before each of its calls the monitor shows the general registers, the instruction pointer and the

@@ -1,7 +1,7 @@
 #include "vmcore/cpu/vmce.h"
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/monitorDump.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/monitorDump.h"
 
 // Any thread; during a panic the virtual CPUs may still run. True when a dump was written; its path
 // goes to `path`, which may be null. False while another thread writes one.

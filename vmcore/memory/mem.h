@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <span>
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/processMemory.h"
 
 enum MemFlags : uint32_t {
     MEM_LOCK = 0x1,     // lock every page

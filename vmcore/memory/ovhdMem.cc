@@ -18,7 +18,7 @@
 #include "lib/string/str.h"
 #include "lib/vprobe/fire.h"
 #include "qev/calls/mainMem.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/processMemory.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
 #include "vmcore/memory/ovhdMemInt.h"

@@ -23,7 +23,7 @@
 #include <span>
 
 #include "lib/misc/page.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/guestAccess.h"
 
 struct MXUserRecLock;
 struct PhysMemMapRecord;

@@ -20,7 +20,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/guestAccess.h"
 
 struct MXRecLock;
 struct MXUserRecLock;

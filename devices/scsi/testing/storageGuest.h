@@ -19,6 +19,7 @@
 #include "devices/scsi/hbaHosted.h"
 #include "lib/disklib/create/diskCreate.h"
 #include "lib/disklib/diskLib.h"
+#include "qev/calls/disk.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/pollQEV.h"
 #include "vmcore/intr/intrShared.h"

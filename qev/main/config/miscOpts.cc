@@ -10,7 +10,7 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "lib/zorad/zoradResult.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/vcpus.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/buildType.h"
 #include "qev/main/config/configFile.h"

@@ -25,7 +25,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/backdoor.h"
-#include "qev/calls/monitorCore.h"
+#include "qev/calls/vcpus.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/checkpoint/migrate.h"
