@@ -21,7 +21,7 @@
 // "scsi0:0.fileName" a disk's. The tree database's clients change the first two kinds by hot plug
 // (management/vmdb/cfgState.cc), so they see there what the guest has, and of the others what
 // waits.
-enum class HardwareOf { Machine, AdapterOrDisk, Adapter, Disk };
+enum class HardwareOf { Machine, AdapterOrDisk, System, Adapter, Disk };
 
 struct HardwareSetting {
     HardwareOf of;
@@ -33,6 +33,8 @@ inline constexpr HardwareSetting kHardwareSettings[] = {
     {HardwareOf::Machine, "numvcpus", "1"},
     {HardwareOf::Machine, "virtualHW.version", "1"},
     {HardwareOf::AdapterOrDisk, "present", "FALSE"},
+    {HardwareOf::System, "guestOS", ""},  // many a device goes by it
+    {HardwareOf::System, "firmware", "bios"},
     {HardwareOf::Adapter, "virtualDev", ""},       // the first type of its class
     {HardwareOf::Adapter, "pciSlotNumber", "-1"},  // any that is free
     {HardwareOf::Adapter, "sharedBus", "none"},
