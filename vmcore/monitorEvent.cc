@@ -19,6 +19,7 @@
 #include "qev/calls/automation.h"
 #include "qev/calls/monitorCore.h"
 #include "qev/main/config/guestOSSettings.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -137,7 +138,7 @@ void LogPlaceOfFault() {
 
 // The virtual CPU is reset when this returns.
 void HandleTripleFault(UserCallBlock* block) {
-    if (theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
+    if (!PowerCycle_IsRunning()) {
         return;  // the guest runs on for a moment
     }
     Log("Triple fault.\n");

@@ -19,6 +19,7 @@
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/dump/coreDump.h"
@@ -53,12 +54,12 @@ std::atomic<std::atomic<uint8_t>*> monPaused = nullptr;  // the shared flag: the
 // The first pause, or the last one ends.
 void TellMonitor(bool pause) {
     std::atomic<uint8_t>* const paused = monPaused;
-    const VMRunState state = theCurrentVM->runState;
-    if (paused == nullptr || state == VM_STOPPED) {
+    const bool isStarting = PowerCycle_IsStarting();
+    if (paused == nullptr || PowerCycle_HasStopped()) {
         return;
     }
     MonitorAction_Raise(MONITOR_ACTION_PAUSE, MonitorAction_TargetVCPU());
-    if (state == VM_POWERING_ON) {
+    if (isStarting) {
         *paused = pause;  // no virtual CPU runs that would do it
     }
 }
@@ -178,9 +179,8 @@ bool MonitorLoop_VCPUsRunning() {
 }
 
 void MonitorLoop_StopVCPUs() {
-    const VMRunState state = theCurrentVM->runState;
     MonitorLoop_Pause(true);
-    Checkpoint_FinishLazy(false, state != VM_RESET_REQUESTED && state != VM_REVERT_REQUESTED);
+    Checkpoint_FinishLazy(false, !PowerCycle_IsMoreToCome());
     MonitorAction_RequestExit();
 }
 

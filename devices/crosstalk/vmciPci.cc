@@ -13,7 +13,7 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/page.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 
 namespace {
 
@@ -261,8 +261,7 @@ VMCIDevice::VMCIDevice(const std::string& deviceName, const DeviceOps* deviceOps
     : Device(deviceName, deviceOps), pci(this, kPCIOps, Capabilities(), interrupts) {}
 
 void VMCIUpdateInterrupts(VMCIDevice* device) {
-    if (device->inCheckpoint || theCurrentVM->runState == VM_STOPPED ||
-        device->pci.function == nullptr) {
+    if (device->inCheckpoint || PowerCycle_HasStopped() || device->pci.function == nullptr) {
         return;
     }
     const uint32_t causes = (device->status & 1) != 0 ? device->causes & device->mask : 0;

@@ -9,8 +9,8 @@
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vm.h"
-#include "qev/main/vui.h"
 #include "vmcore/time/vmTime.h"
 #include "zorad/modules/Disk.h"
 

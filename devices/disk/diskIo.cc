@@ -1,4 +1,5 @@
 // The way of a transfer to the disk library and back.
+#include <cerrno>
 #include <memory>
 #include <new>
 #include <utility>

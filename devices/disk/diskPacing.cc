@@ -6,8 +6,8 @@
 #include "lib/panic/panic.h"
 #include "qev/main/device/led.h"
 #include "qev/main/pollQEV.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
 #include "vmcore/monitorLoop.h"
 #include "vmcore/time/vmTime.h"
 #include "vmcore/time/vtDelay.h"
@@ -108,7 +108,7 @@ void Disk_CompleteAsyncOp(DiskHandle* disk, uint32_t index, int32_t result) {
         return;
     }
     pacing.delayQueued = true;
-    if (theCurrentVM->runState != VM_STOPPED) {
+    if (!PowerCycle_HasStopped()) {
         DiskResumeContinuation(disk);
     }
 }

@@ -29,8 +29,8 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/led.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vm.h"
-#include "qev/main/vui.h"
 #include "zorad/modules/Disk.h"
 
 namespace {

@@ -23,8 +23,10 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/standingQuestion.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 
@@ -205,7 +207,7 @@ void LookForRoom(void*) {
 
 // A guest that ends or is reset needs none of the writes that it hasn't heard of.
 bool DiskMayAwaitRoom() {
-    return theCurrentVM->runState == VM_RUNNING &&
+    return PowerCycle_IsRunning() &&
            (theCurrentVM->checkpoint == nullptr ||
             Checkpoint_GetOperation(theCurrentVM->checkpoint) != CHECKPOINT_OPERATION_RESET);
 }

@@ -10,6 +10,7 @@
 #include "devices/efi/signatureList.h"
 #include "devices/efi/variableAuth.h"
 #include "lib/config/configDB.h"
+#include "lib/disklib/diskPath.h"
 #include "lib/disklib/jobs/unlink.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
@@ -47,6 +48,12 @@ void FinishInstallation(void* data, int status, const MsgList& messages) {
     if (status != HOTPLUG_DONE) {
         Log("Unable to eject install volume: %s.\n", volume->device.c_str());
         MsgList_Log(messages);
+        return;
+    }
+    // The machine's file may come from elsewhere, and name any disk of its new user's.
+    if (!DiskLibLiesBeside(ConfigDB_GetConfigFilePath().value_or(""), volume->path)) {
+        Log("OS installation complete.  \"%s\" isn't in the machine's directory and stays.\n",
+            volume->path.c_str());
         return;
     }
     Log("OS installation complete.  Removing \"%s\".\n", volume->path.c_str());

@@ -322,14 +322,22 @@ TEST_F(Variables, MacGetsItsPlatformVariables) {
 }
 
 TEST_F(Variables, EjectsTheInstallVolume) {
-    const TestDirectory files;
-    const std::string path = files.Path("install.vuvu");
-    const std::string settings =
-        "uefi.secureBoot.available = FALSE\ninstallationSourceDevice = "
-        "\"sata0:1\"\nsata0:1.fileName = \"" +
-        path + "\"\n";
-    for (const HotPlugStatus outcome : {HOTPLUG_FAILED, HOTPLUG_DONE}) {
-        Set(settings);
+    const TestDirectory elsewhere;
+    const std::string own = ConfigDB_GetConfigDir().value() + "/install.vuvu";
+    const std::string foreign = elsewhere.Path("install.vuvu");
+    const struct {
+        HotPlugStatus outcome;
+        std::string path;
+        std::string logged;
+    } kCases[] = {
+        {HOTPLUG_FAILED, own, "Unable to eject install volume"},
+        {HOTPLUG_DONE, own, "OS installation complete.  Removing \"" + own},
+        {HOTPLUG_DONE, foreign, foreign + "\" isn't in the machine's directory and stays"},
+    };
+    for (const auto& [outcome, path, logged] : kCases) {
+        Set("uefi.secureBoot.available = FALSE\ninstallationSourceDevice = \"sata0:1\"\n"
+            "sata0:1.fileName = \"" +
+            path + "\"\n");
         removal = outcome;
         removedDevice.clear();
         ASSERT_EQ(SetVariable(kAppleBootVariable, "install-product-url", 7, "x"), DONE);
@@ -337,9 +345,7 @@ TEST_F(Variables, EjectsTheInstallVolume) {
         EXPECT_EQ(removedDevice, "");
         RunTimers();
         EXPECT_EQ(removedDevice, "sata0:1");
-        EXPECT_THAT(TakeLog(), HasSubstr(outcome == HOTPLUG_DONE
-                                             ? "OS installation complete.  Removing \"" + path
-                                             : "Unable to eject install volume"));
+        EXPECT_THAT(TakeLog(), HasSubstr(logged));
         EXPECT_THAT(SavedConfig(), Not(HasSubstr("installationSourceDevice")));
     }
 }

@@ -21,7 +21,6 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/led.h"
 #include "qev/main/powerCycle.h"
-#include "qev/main/vm.h"
 #include "vmcore/memory/physMemHandle.h"
 
 namespace {
@@ -294,7 +293,7 @@ bool MAC_Connect(MACAdapter* adapter, std::optional<std::string>* deviceName) {
 
 void MAC_Disconnect(MACAdapter* adapter, MACDisconnectMode mode) {
     std::exchange(adapter->ops, nullptr)->detach(adapter);
-    if (mode == MACDisconnectMode::Notify && theCurrentVM->runState != VM_STOPPED) {
+    if (mode == MACDisconnectMode::Notify && !PowerCycle_HasStopped()) {
         MAC_LinkStateChanged(adapter);
     }
 }

@@ -17,7 +17,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "vmcore/intr/intrSource.h"
 
 namespace {
@@ -409,7 +409,7 @@ bool PCIeRootPortHotPlugNotify(void* data, uint32_t, bool present, bool isEvent)
     } else if (present) {
         port->express.slotControlStatus &= ~kPCIeSlotPowerOff;
         SetPresence(&port->express, true);
-    } else if (theCurrentVM->runState == VM_RUNNING) {
+    } else if (PowerCycle_IsRunning()) {
         SetPresence(&port->express, false);
         PCIeRootPortUpdateIntr(port, before);
     }

@@ -36,6 +36,7 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/intr/intrSource.h"
@@ -335,7 +336,7 @@ int DeviceIfFreePciDevice(PCIPluginFunction* function) {
 
 // Null when the device has as many as it can, or the machine has powered on.
 PCIPluginRegionDesc* TakeDesc(PCIPluginDevice* device) {
-    if (theCurrentVM->runState != VM_POWERING_ON) {
+    if (!PowerCycle_IsStarting()) {
         return nullptr;
     }
     for (uint32_t i = 0; i < kPCIPluginRegions; i++) {

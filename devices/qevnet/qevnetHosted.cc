@@ -12,7 +12,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "vmcore/memory/physMemHandle.h"
 
 namespace {
@@ -468,7 +468,7 @@ void QevnetDisable(QevnetState* state) {
     if (!IsEnabled(*state)) {
         return;
     }
-    if (theCurrentVM->runState != VM_STOPPED) {
+    if (!PowerCycle_HasStopped()) {
         QevnetWriteBackIndexes(*state);
     }
     QevnetPowerOffState(state);

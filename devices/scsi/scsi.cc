@@ -15,6 +15,7 @@
 #include "lib/scsiCdb/scsiCdb.h"
 #include "qev/main/device/led.h"
 #include "qev/main/host/ptsc.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/time/vmTime.h"
@@ -25,8 +26,6 @@ namespace {
 constexpr uint32_t kSenseLength = 64;  // as handed to controllers
 
 std::bitset<kStorageAdapters> busesInUse;  // main thread
-
-bool MachineHasStopped() { return theCurrentVM->runState == VM_STOPPED; }
 
 // ---- Completion --------------------------------------------------------------------------------
 
@@ -49,7 +48,7 @@ void SCSICompleteWhenDue(SCSICommand* command) {
         device->delayed.resize(command->vcpuid + 1);
     }
     SCSICommandQueue& queue = device->delayed[command->vcpuid];
-    if (queue.IsEmpty() && !MachineHasStopped()) {
+    if (queue.IsEmpty() && !PowerCycle_HasStopped()) {
         VTDelay_Add(SCSIPostDelayedCmds, command,
                     static_cast<uint32_t>(std::min<int64_t>(remainingUs, UINT32_MAX)),
                     static_cast<int>(command->vcpuid), device->Adapter()->lock, VTDelayNotify::No);
@@ -272,7 +271,7 @@ void SCSI_SubmitCommand(SCSIBus* bus, SCSICommand* command, uint32_t target) {
 }
 
 void SCSIDeviceRunWaiting(SCSIDevice* device) {
-    while (MachineHasStopped() && !device->waiting.IsEmpty()) {
+    while (PowerCycle_HasStopped() && !device->waiting.IsEmpty()) {
         SCSI_DropCommand(device->waiting.TakeFirst());
     }
     while (!device->waiting.IsEmpty() && SCSIDeviceCanSchedule(*device, device->waiting.First())) {
@@ -300,7 +299,7 @@ void SCSI_CommandDone(SCSIDevice* device, SCSICommand* command) {
     if (command->savedTag != SCSI_TAG_NONE) {
         command->tag = std::exchange(command->savedTag, SCSI_TAG_NONE);
     }
-    if (MachineHasStopped()) {
+    if (PowerCycle_HasStopped()) {
         SCSI_DropCommand(command);
         return;
     }

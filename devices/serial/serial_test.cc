@@ -37,6 +37,9 @@ int ioctl(int fd, unsigned long request, ...) noexcept {
 TcpPeer peerOfPort = TcpPeer::Own;
 TcpPeer TcpPeer_Find(int) { return peerOfPort; }
 
+bool isDestination = false;
+bool Migrate_IsDestination() { return isDestination; }
+
 bool restarts = false;
 bool PowerCycle_IsRestarting() { return restarts; }
 
@@ -529,6 +532,33 @@ TEST_F(Serial, RefusesHalfAPort) {
     EXPECT_FALSE(ConnectTo(port));
 }
 
+// The process that a moving machine leaves has its ports and lines until it ends.
+TEST_F(Serial, TakesOverFromTheProcessThatTheMachineLeaves) {
+    const TestPort port;
+    const std::string address = "localhost:" + std::to_string(port.Number());
+    const sockaddr_in name = {.sin_family = AF_INET,
+                              .sin_port = htons(port.Number()),
+                              .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    Descriptor old(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int on = 1;
+    setsockopt(old.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    ASSERT_EQ(bind(old.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name), 0);
+    ASSERT_EQ(listen(old.Get(), 1), 0);
+    EXPECT_FALSE(Connect("network", address));
+
+    isDestination = true;
+    ASSERT_TRUE(Connect("network", address));
+    isDestination = false;
+    RunPollLoop();
+    old.Reset();
+    RunPollLoop();
+    const Descriptor peer = ConnectTo(port);
+    ASSERT_TRUE(peer);
+    WriteTo(peer, "here");
+    EXPECT_EQ(Receive(4), "here");
+    Disconnect();
+}
+
 // A web page can have its reader's browser connect, which is his own process.
 TEST_F(Serial, TakesNothingFromABrowser) {
     const std::string binary(5000, '\x01');
@@ -660,7 +690,15 @@ TEST_F(Serial, LocksALineOfTheHost) {
     EXPECT_THAT(TakePosted(), testing::Contains("msg.serial.lineLocked"));
     EXPECT_FALSE(terminal.IsRaw());
     EXPECT_EQ(access(lock.c_str(), F_OK), 0);
+
+    isDestination = true;  // the process that the machine leaves has the line
+    ASSERT_TRUE(Connect("device", terminal.path));
+    isDestination = false;
     unlink(lock.c_str());
+    RunPollLoop();
+    EXPECT_EQ(access(lock.c_str(), F_OK), 0);
+    Disconnect();
+    EXPECT_NE(access(lock.c_str(), F_OK), 0);
     terminalsHaveModems = false;
 }
 

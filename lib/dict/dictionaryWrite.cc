@@ -18,6 +18,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
+#include "lib/misc/errnoGuard.h"
 #include "lib/misc/posix.h"
 #include "lib/user/msg.h"
 
@@ -103,6 +104,7 @@ const DictionaryEntry* Serialise(Dictionary* dict, std::string* plain, std::stri
 
 // --- The file ---
 
+// Both leave the error in errno.
 void AppendOpenError(const std::string& path, int error, MsgList* messages) {
     switch (error) {
         case EPERM:
@@ -123,6 +125,7 @@ void AppendOpenError(const std::string& path, int error, MsgList* messages) {
                 "@&!*@*@(msg.dictionary.open)Cannot open configuration file \"%s\": %s.\n",
                 path.c_str(), Err_ErrnoToString(error));
     }
+    errno = error;
 }
 
 void AppendWriteError(const std::string& path, int error, MsgList* messages) {
@@ -130,6 +133,7 @@ void AppendWriteError(const std::string& path, int error, MsgList* messages) {
                    "@&!*@*@(msg.dictionary.writefile.write)An error occurred while writing "
                    "configuration file \"%s\": %s.\n",
                    path.c_str(), Err_ErrnoToString(error));
+    errno = error;
 }
 
 // A file as it was at one moment; all zero where there was none.
@@ -176,6 +180,7 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
         return Replaced::No;
     }
     if (fsync(file.Fd()) != 0) {
+        const ErrnoGuard keep;
         const char* why = Err_LastErrnoString();
         MsgList_Append(messages,
                        "@&!*@*@(msg.dictionary.writefile.sync)An error occurred while syncing "
@@ -189,6 +194,7 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
         return Replaced::No;
     }
     if (file.Close() != 0) {
+        const ErrnoGuard keep;
         const char* why = Err_LastErrnoString();
         MsgList_Append(messages,
                        "@&!*@*@(msg.dictionary.close)An error occurred while closing configuration "
@@ -200,6 +206,7 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
         return Replaced::Touched;
     }
     if (file.Rename(target) != 0) {
+        const ErrnoGuard keep;
         const char* why = Err_LastErrnoString();
         MsgList_Append(messages,
                        "@&!*@*@(msg.dictionary.writefile.atomicUpdate)An error occurred while "
@@ -293,6 +300,7 @@ bool Write(Dictionary* dict, const std::string& path, Descriptor* open, MsgList*
         dict->modified = false;
         DictionaryRememberFile(dict, target, text);
     }
+    const ErrnoGuard keep;
     Dictionary_Wipe(&text);
     return replaced == Replaced::Yes;
 }

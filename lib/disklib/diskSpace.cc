@@ -105,6 +105,21 @@ DiskLibError DiskLib_GetSpaceUsedByFS(DiskLibHandle* handle, uint32_t offset, ui
     return DISKLIB_SUCCESS;
 }
 
+DiskLibError DiskLib_GetDataBytes(DiskLibHandle* handle, uint32_t offset, uint32_t count,
+                                  uint64_t* bytes) {
+    *bytes = 0;
+    DiskLinkRange range;
+    DISKLIB_TRY(DiskLibGetRange(handle, offset, count, &range));
+    for (const std::unique_ptr<DiskLink>& link : range) {
+        const DiskChainLockScope scope(link->lock);
+        for (const std::unique_ptr<DiskExtent>& extent : link->extents) {
+            *bytes +=
+                DiskExtent_GetAllocatedSectors(extent.get()).value_or(0) * DISKLIB_SECTOR_SIZE;
+        }
+    }
+    return DISKLIB_SUCCESS;
+}
+
 DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle* handle, uint64_t* bytes,
                                          DiskLibDigestSpace digest) {
     DiskLibSpaceUsedList used;

@@ -19,6 +19,9 @@ enum class DiskLibDigestSpace { Counted, LeftOut };
 [[nodiscard]] DiskLibError DiskLib_GetSpaceUsedByFS(
     DiskLibHandle* handle, uint32_t offset, uint32_t count, DiskLibSpaceUsedList* used,
     DiskLibDigestSpace digest = DiskLibDigestSpace::Counted);
+// What is in them, without their tables, which are large for a large disk.
+[[nodiscard]] DiskLibError DiskLib_GetDataBytes(DiskLibHandle* handle, uint32_t offset,
+                                                uint32_t count, uint64_t* bytes);
 // What the files of the link that was named take, without the disks that it builds on. INVAL when
 // they lie on several file systems.
 [[nodiscard]] DiskLibError DiskLib_BottomLinkSpaceUsed(

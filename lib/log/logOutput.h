@@ -132,7 +132,7 @@ std::string Log_GetFileName();                               // of the first fil
 std::string Log_GetOutputFileName(const LogOutput* output);  // empty for other kinds
 // Whether the path holds something else than a log, which a file output refuses to touch: settings
 // may name any file, by mistake or on purpose. A log's name ends in ".log", or it begins as ours
-// do.
+// do. Only files that begin as ours do are moved away, emptied or deleted.
 bool Log_IsForeignFile(const std::string& path);
 
 struct LogLevel {

@@ -14,14 +14,18 @@
 
 namespace {
 
-// All links of the machine and its snapshots.
+// All links of the machine and its snapshots, of which there can be hundreds, each on the one
+// before.
 struct Links {
+    explicit Links(const SnapshotSession& session) : reader(session) {}
+
+    SnapshotChainReader reader;
     struct Disk {
         std::string node;
         bool isCurrent;
-        SnapshotChain chain;
+        std::span<const std::string> chain;
     };
-    std::vector<Disk> disks;
+    std::vector<Disk> disks;  // the machine's, then those of the snapshots, the oldest first
     std::map<std::string, std::set<std::string>> children;
     std::set<std::string> ofSnapshots;  // the files that they name
     std::set<std::string> bases;
@@ -31,35 +35,42 @@ struct Links {
 SnapshotError ReadLinks(const SnapshotSession& session, Links* links) {
     const auto add = [&](const SnapshotDisk& disk, bool isCurrent) -> SnapshotError {
         const std::string path = session.FindDisk(disk.fileName);
-        SnapshotChain chain;
+        if (!isCurrent) {
+            links->ofSnapshots.insert(path);
+        }
+        std::span<const std::string> chain;
         if (!File_Exists(path)) {
             return {};
         }
-        SNAPSHOT_TRY(SnapshotGetChain(session, path, &chain));
+        SNAPSHOT_TRY(links->reader.Get(path, &chain));
         for (size_t i = 1; i < chain.size(); i++) {
-            links->children[chain[i]].insert(chain[i - 1]);
+            if (!links->children[chain[i]].insert(chain[i - 1]).second) {
+                break;  // those below it are known, too
+            }
         }
-        links->disks.push_back({disk.node, isCurrent, std::move(chain)});
+        links->disks.push_back({disk.node, isCurrent, chain});
         return {};
     };
     for (const SnapshotConfiguredDisk& disk : SnapshotListDisks(session)) {
         if (disk.persistent && !disk.shared) {
             SNAPSHOT_TRY(add(disk, true));
         } else if (const std::string path = session.FindDisk(disk.fileName); File_Exists(path)) {
-            SnapshotChain chain;
-            SNAPSHOT_TRY(SnapshotGetChain(session, path, &chain));
+            std::span<const std::string> chain;
+            SNAPSHOT_TRY(links->reader.Get(path, &chain));
             links->pinned.insert(chain.begin(), chain.end());
         }
     }
     for (const SnapshotChain& chain : session.unplugged) {
         links->pinned.insert(chain.begin(), chain.end());
     }
-    for (const SnapshotRecord& record : session.database.snapshots) {
-        for (const SnapshotDisk& disk : record.disks) {
+    const auto numCurrent = static_cast<ptrdiff_t>(links->disks.size());
+    const std::vector<SnapshotRecord>& snapshots = session.database.snapshots;
+    for (auto record = snapshots.rbegin(); record != snapshots.rend(); ++record) {
+        for (const SnapshotDisk& disk : record->disks) {
             SNAPSHOT_TRY(add(disk, false));
-            links->ofSnapshots.insert(session.FindDisk(disk.fileName));
         }
     }
+    std::reverse(links->disks.begin() + numCurrent, links->disks.end());
     for (const std::string& base : session.database.baseDisks) {
         links->bases.insert(session.FindDisk(base));
     }
@@ -68,11 +79,11 @@ SnapshotError ReadLinks(const SnapshotSession& session, Links* links) {
 
 SnapshotError FindItems(const SnapshotSession& session, std::vector<SnapshotWorkItem>* items) {
     items->clear();
-    Links links;
+    Links links(session);
     SNAPSHOT_TRY(ReadLinks(session, &links));
     std::set<std::string> seen;
     for (const Links::Disk& disk : links.disks) {
-        const SnapshotChain& chain = disk.chain;
+        const std::span<const std::string> chain = disk.chain;
         const size_t base =
             std::ranges::find_if(chain,
                                  [&](const auto& link) { return links.bases.contains(link); }) -
@@ -80,17 +91,18 @@ SnapshotError FindItems(const SnapshotSession& session, std::vector<SnapshotWork
         if (base == chain.size()) {
             continue;
         }
-        for (size_t first = 0; first < base;) {
+        // A run that another disk has had is followed by the same ones.
+        for (size_t first = 0; first < base && seen.insert(chain[first]).second;) {
             size_t next = first + 1;
             while (next <= base && !links.pinned.contains(chain[next]) &&
                    !links.ofSnapshots.contains(chain[next]) &&
                    links.children[chain[next]].size() == 1) {
                 next++;
             }
-            if (next - first > 1 && seen.insert(chain[first]).second) {
+            if (next - first > 1) {
                 items->push_back({.node = disk.node,
                                   .isCurrent = disk.isCurrent,
-                                  .links = chain,
+                                  .links = {chain.begin(), chain.end()},
                                   .firstLink = static_cast<uint32_t>(first),
                                   .linkCount = static_cast<uint32_t>(next - first),
                                   .ring = session.diskRing});
@@ -102,7 +114,7 @@ SnapshotError FindItems(const SnapshotSession& session, std::vector<SnapshotWork
 }
 
 SnapshotError Finish(SnapshotSession* session, const SnapshotWorkItem& item) {
-    Links links;
+    Links links(*session);
     SNAPSHOT_TRY(ReadLinks(*session, &links));
     const std::string& top = item.links[item.firstLink];
     const std::string& lowest = item.links[item.firstLink + item.linkCount - 1];

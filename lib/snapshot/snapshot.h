@@ -25,6 +25,7 @@
 
 #include "lib/checkpointdumper/dumper.h"
 #include "lib/dict/dictionary.h"
+#include "lib/misc/descriptor.h"
 #include "lib/snapshot/snapshotError.h"
 
 struct KeyLocatorState;
@@ -154,8 +155,12 @@ SnapshotError Snapshot_Delete(const SnapshotMachine& machine, std::span<const in
 // The machine is powered off. It goes on from the snapshot at its next power-on; what its disks
 // hold that no snapshot has is lost.
 SnapshotError Snapshot_Revert(const SnapshotMachine& machine, int32_t uid);
+// The same for a machine that may be running, and would be powered off for it. `room` gets what the
+// revert needs of the host's disks: others can't use it until it is destroyed, just before the
+// revert. It may be null, as `messages`.
+using SnapshotRoom = std::vector<Descriptor>;
 SnapshotError Snapshot_IsRevertAllowed(const SnapshotMachine& machine, int32_t uid,
-                                       MsgList* messages);
+                                       MsgList* messages, SnapshotRoom* room = nullptr);
 
 // ---- Files -------------------------------------------------------------------------------------
 

@@ -121,6 +121,23 @@ SnapshotError SnapshotGetChain(const SnapshotSession& session, const std::string
     return {};
 }
 
+SnapshotError SnapshotChainReader::Get(const std::string& path,
+                                       std::span<const std::string>* chain) {
+    if (const auto known = known_.find(path); known != known_.end()) {
+        *chain = known->second;
+        return {};
+    }
+    SnapshotChain links;
+    SNAPSHOT_TRY(SnapshotGetChain(session_, path, &links));
+    *chain = chains_.emplace_back(std::move(links));
+    for (size_t i = 0; i < chain->size(); i++) {
+        if (!known_.emplace((*chain)[i], chain->subspan(i)).second) {
+            break;  // and so are those below it
+        }
+    }
+    return {};
+}
+
 std::string SnapshotNextChild(const SnapshotSession& session, const SnapshotDisk& disk) {
     const std::string searchPath = session.Setting("fileSearchPath");
     const std::optional<std::string> path = Snapshot_MakeChildDiskName(
@@ -229,10 +246,14 @@ std::string SnapshotBaseDiskName(const std::string& path) {
     return stem;
 }
 
-void SnapshotAddUnusedLinks(SnapshotSession* session, const SnapshotChain& chain,
+void SnapshotAddUnusedLinks(SnapshotSession* session, std::span<const std::string> chain,
                             const std::set<std::string>& used) {
-    const auto base = std::ranges::find_if(
-        chain, [&](const std::string& link) { return SnapshotIsBaseDisk(*session, link); });
+    std::set<std::string> bases;
+    for (const std::string& base : session->database.baseDisks) {
+        bases.insert(session->FindDisk(base));
+    }
+    const auto base =
+        std::ranges::find_if(chain, [&](const std::string& link) { return bases.contains(link); });
     if (base == chain.end()) {
         return;  // not made by snapshots
     }

@@ -2,6 +2,7 @@
 #include "lib/snapshot/snapshotInt.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <unordered_set>
 
@@ -340,12 +341,10 @@ SnapshotError SnapshotSaveDatabase(SnapshotSession* session) {
     const std::string path = Snapshot_GetDatabasePath(session->machine);
     File_UnlinkIfSymbolicLink(path);
     if (!Dictionary_WriteMsgs(dict, path, &messages)) {
+        const int error = errno;
         MsgList_Log(messages);
         // Users hear of the one reason that they can do something about.
-        constexpr int64_t kMargin = 4096;
-        const int64_t room = File_GetFreeSpace(path, FileMissing::UseParent);
-        return {room >= 0 && room < File_GetSizeByPath(path) + kMargin ? SNAPSHOT_E_NOSPACE
-                                                                       : SNAPSHOT_E_DICTIONARY};
+        return {error == ENOSPC || error == EDQUOT ? SNAPSHOT_E_NOSPACE : SNAPSHOT_E_DICTIONARY};
     }
     return {};
 }

@@ -146,8 +146,12 @@ const char* MigratedMode(Mode mode, bool isMixed) {
     return mode == Mode::NonPersistent ? "independent-nonpersistent" : "independent-persistent";
 }
 
-void Backup(const std::string& from, const std::string& to) {
-    if (!File_Copy(from, to, FileOverwrite::Yes)) {
+// A machine may come from elsewhere. Its settings can name any file as its own, and what the copy
+// of that would replace isn't the machine's.
+void Backup(const UndopointInfo& info, const std::string& from, const std::string& to) {
+    if (!File_Copy(
+            from, to,
+            DiskLibLiesBeside(info.configPath, to) ? FileOverwrite::Yes : FileOverwrite::No)) {
         Warning("Undo: %s: failed to copy from %s to %s.\n", "Undopoint_CreateBackupFiles",
                 from.c_str(), to.c_str());
     }
@@ -178,12 +182,12 @@ void Record(const UndopointInfo& info) {
 
     const std::string nvram = Absolute(info, GetText(info, "nvram", "nvram"));
     const std::string screenshot = stem + ".png";
-    Backup(info.configPath, names.configBackup);
+    Backup(info, info.configPath, names.configBackup);
     if (File_Exists(nvram)) {
-        Backup(nvram, names.nvramBackup);
+        Backup(info, nvram, names.nvramBackup);
     }
     if (File_Exists(screenshot)) {
-        Backup(screenshot, names.screenshotBackup);
+        Backup(info, screenshot, names.screenshotBackup);
     }
 }
 

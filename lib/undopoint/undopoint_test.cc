@@ -90,6 +90,18 @@ TEST_F(Undopoint, KeepsItsCopiesAndNotWhatLinksLeadTo) {
     EXPECT_EQ(ReadFile("vm.cfg.sav") + ReadFile("nvram.sav") + ReadFile("vm.png.sav"), "oldoldold");
 }
 
+TEST_F(Undopoint, ReplacesNothingElsewhere) {
+    Create("disk.vuvu", DiskLibMonolithicSparse{});
+    std::filesystem::create_directory(Path("letters"));
+    WriteFile("vm.cfg", "new");
+    WriteFile("letters/one", "new");
+    WriteFile("letters/one.sav", "precious");
+    const DictionaryPtr dict = Config(6, "undoable", "");
+    Dictionary_SetString(dict.get(), "letters/one", "nvram");
+    EXPECT_TRUE(Undopoint_MigrateLegacy(Path("vm.cfg"), dict.get()));
+    EXPECT_EQ(ReadFile("letters/one.sav"), "precious");
+}
+
 // Only a redo log that was made on this disk is its own.
 TEST_F(Undopoint, FindsTheRedoLog) {
     Create("disk.vuvu", DiskLibMonolithicSparse{});

@@ -141,7 +141,7 @@ void VMAutomation_Send(const VMAutomationConnectionPtr& connection, std::vector<
 
 // The machine runs, and nothing holds it up.
 bool VMAutomationIsVMReady();
-bool VMAutomation_QEVIsShuttingDown();
+bool VMAutomation_QEVIsShuttingDown();  // perhaps only for a restart
 
 enum class VMAutomationOrigin { Socket, Queue };
 void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,

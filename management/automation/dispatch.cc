@@ -6,6 +6,7 @@
 #include "lib/log/log.h"
 #include "management/automation/automationInt.h"
 #include "management/automation/guestCommands.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 
 namespace {
@@ -31,8 +32,6 @@ bool IsThere(const VMAutomationConnection& connection) {
     return connection.socket != nullptr && poll(&state, 1, 0) <= 0;
 }
 
-bool MachineRuns() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
-
 JolError Run(const VMAutomationHandler* handler, VMAutomationCommand* command) {
     const bool isForGuest = (command->request.common.flags & JOL_MSG_GUEST_COMMAND) != 0;
     if (handler == nullptr && !isForGuest) {
@@ -48,7 +47,7 @@ JolError Run(const VMAutomationHandler* handler, VMAutomationCommand* command) {
     if (handler == nullptr) {
         return VMAutomation_ForwardWithLogin(command);
     }
-    if (handler->needs == VMAutomationNeeds::Machine && !MachineRuns()) {
+    if (handler->needs == VMAutomationNeeds::Machine && !PowerCycle_IsRunning()) {
         return JOL_E_VM_NOT_RUNNING;
     }
     return handler->handler(command, &body);

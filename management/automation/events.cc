@@ -17,6 +17,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/appState.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 
 namespace {
@@ -164,8 +165,7 @@ void PowerOpFinished(int variable, int code, bool success) {
     if (!success) {  // the machine that was to come back doesn't
         VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
         VMAutomation_RefuseQueuedCommands();
-    } else if (code == APPSTATE_POWERED_ON && theCurrentVM != nullptr &&
-               theCurrentVM->runState == VM_RUNNING) {
+    } else if (code == APPSTATE_POWERED_ON && PowerCycle_IsRunning()) {
         if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
             VMAutomationSendSnapshotUpdateEvent(nullptr);
         }
@@ -226,7 +226,7 @@ void VMAutomationSendPausedEvent(bool paused) {
 }
 
 void VMAutomation_ReportEvent(VMAutomationEvent event) {
-    if (theCurrentVM == nullptr || theCurrentVM->runState == VM_STOPPED) {
+    if (PowerCycle_HasStopped()) {
         return;
     }
     if (event == VMAUTOMATION_EVENT_CHECKPOINT_COMPLETED ||

@@ -41,8 +41,6 @@ bool MayRunInAnyState(const JolRequestHeader& request) {
     }
 }
 
-bool IsRunning() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
-
 // Whether only the guest itself may power off or suspend.
 bool IsLeftToGuest(std::span<const uint8_t> message) {
     JolCursor body = {.rest = message.subspan(kJolHeaderSize)};
@@ -55,10 +53,9 @@ bool IsLeftToGuest(std::span<const uint8_t> message) {
 std::unique_ptr<VUIUrgentRequest> MakeWayFor(const JolRequestHeader& request,
                                              std::span<const uint8_t> message) {
     const bool powersOff = request.command == JOL_COMMAND_VM_POWEROFF;
-    const bool starts = theCurrentVM != nullptr && theCurrentVM->runState == VM_POWERING_ON;
     const bool isUrgent = powersOff || request.command == JOL_COMMAND_VM_SUSPEND
-                              ? starts || IsRunning()
-                              : request.command == JOL_COMMAND_VM_RESET && IsRunning();
+                              ? PowerCycle_IsStarting() || PowerCycle_IsRunning()
+                              : request.command == JOL_COMMAND_VM_RESET && PowerCycle_IsRunning();
     if (!isUrgent) {
         return nullptr;
     }
@@ -106,17 +103,15 @@ void Run(const VMAutomationConnectionPtr& connection, const JolRequestHeader& re
 }  // namespace
 
 bool VMAutomationIsVMReady() {
-    return !vmAutomation.qevIsInitializing && theCurrentVM != nullptr &&
-           theCurrentVM->checkpoint != nullptr && theCurrentVM->runState == VM_RUNNING &&
-           Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE;
+    return !vmAutomation.qevIsInitializing && PowerCycle_IsRunning() &&
+           theCurrentVM->checkpoint != nullptr && Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE;
 }
 
 bool VMAutomation_QEVIsShuttingDown() {
     if (vmAutomation.qevIsInitializing) {
         return PowerCycle_HasEnded();  // without having run
     }
-    return !vmAutomation.initialized || theCurrentVM == nullptr ||
-           (theCurrentVM->runState != VM_POWERING_ON && theCurrentVM->runState != VM_RUNNING);
+    return !vmAutomation.initialized || (!PowerCycle_IsStarting() && !PowerCycle_IsRunning());
 }
 
 void VMAutomation_OpenUIDialog(bool blocking) {
@@ -144,8 +139,8 @@ void VMAutomationProcessMessage(const VMAutomationConnectionPtr& connection,
     }
     std::unique_ptr<VUIUrgentRequest> urgent = MakeWayFor(request, message);
     // The power-off of a machine that runs doesn't wait for a stun either.
-    const bool anyState =
-        (IsRunning() && request.command == JOL_COMMAND_VM_POWEROFF) || MayRunInAnyState(request);
+    const bool anyState = (PowerCycle_IsRunning() && request.command == JOL_COMMAND_VM_POWEROFF) ||
+                          MayRunInAnyState(request);
     const bool isHeldUp = !anyState && openDialogs > 0;
     if (anyState || (VMAutomationIsVMReady() && !isHeldUp)) {
         return Run(connection, request, std::move(message), std::move(passedFd));

@@ -14,6 +14,7 @@
 #include "lib/snapshot/snapshot.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
+#include "management/snapshot/take.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/save.h"
@@ -55,7 +56,7 @@ JolError AddConfiguredType(const char* operation, uint32_t* options) {
 }
 
 // The running guest is lost with the power-off, so a revert that can't succeed is refused before.
-JolError CheckRevert(int64_t uid) {
+JolError CheckRevert(int64_t uid, SnapshotRoom* room) {
     if (Checkpoint_IsLazySaving()) {  // perhaps into this snapshot
         Checkpoint_FinishLazy(false, false);
     }
@@ -69,7 +70,7 @@ JolError CheckRevert(int64_t uid) {
             return JOL_E_SNAPSHOT_NOTFOUND;
         }
         MsgList reasons;
-        error = Snapshot_IsRevertAllowed(machine, static_cast<int32_t>(uid), &reasons);
+        error = Snapshot_IsRevertAllowed(machine, static_cast<int32_t>(uid), &reasons, room);
         Msg_AppendMsgList(reasons);
     }
     if (error.Failed()) {
@@ -96,13 +97,14 @@ void DisablePowerOffSnapshot() {
 JolError VMAutomation_InitiatePowerOffImpl(uint32_t options, int64_t revertUid, QEVSoftDoneFn done,
                                            void* data, bool* soft) {
     *soft = false;
+    SnapshotRoom roomForRevert;
     if (const JolError error = AddConfiguredType("powerOff", &options); error != JOL_OK) {
         return error;
     }
     if (revertUid != kNoRevert) {
         Log("%s: going to revert to snapshot uid %d upon poweroff\n",
             "VMAutomation_InitiatePowerOff", static_cast<int>(revertUid));
-        if (const JolError error = CheckRevert(revertUid); error != JOL_OK) {
+        if (const JolError error = CheckRevert(revertUid, &roomForRevert); error != JOL_OK) {
             return error;
         }
     }
@@ -126,7 +128,11 @@ JolError VMAutomation_InitiatePowerOffImpl(uint32_t options, int64_t revertUid, 
     }
     Log("VMAutomation_InitiatePowerOff. Trying hard powerOff\n");
     if (revertUid != kNoRevert) {
-        return QEVRequestRevert(static_cast<uint32_t>(revertUid)) ? JOL_OK : JOL_E_OBJECT_IS_BUSY;
+        if (!QEVRequestRevert(static_cast<uint32_t>(revertUid))) {
+            return JOL_E_OBJECT_IS_BUSY;
+        }
+        SnapshotQEV_KeepRoomForRevert(std::move(roomForRevert));
+        return JOL_OK;
     }
     return QEVRequestPowerOff() ? JOL_OK : JOL_E_OBJECT_IS_BUSY;
 }

@@ -25,7 +25,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/mstat.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "qev/zorad/zorad.h"
 #include "vmmon/requests.h"
 #include "zorad/modules/VMAutomation.h"
@@ -41,13 +41,12 @@ struct MemoryHotAdd {
 };
 MemoryHotAdd memoryHotAdd;
 
-bool MachineRuns() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
 bool IsHeadless() { return QEVVmdb_GetNumConnections("ui") == 0; }
 
 int64_t VMAutomationGetUptime() {
     std::string answer;
     int64_t seconds = 0;
-    return MachineRuns() && MStat_Query("vm.uptime", &answer) &&
+    return PowerCycle_IsRunning() && MStat_Query("vm.uptime", &answer) &&
                    StrUtil_ParseInt64(&seconds, answer)
                ? seconds
                : 0;
@@ -148,7 +147,7 @@ JolError VMAutomationGetHandleState(VMAutomationCommand* command, JolCursor*) {
     if (!VMAutomation_GetUnityState(&unityActive)) {
         return JOL_E_VMDB;
     }
-    const bool runs = MachineRuns();
+    const bool runs = PowerCycle_IsRunning();
     const uint32_t chipset = runs ? Chipset_GetVersion() : 0;
     JolPropertyList list;
     const auto setInt = [&](int32_t id, int32_t value) {
@@ -300,7 +299,7 @@ void VMAutomationClearCachedState() { memoryHotAdd = {}; }
 
 void VMAutomation_AddMemoryProperties(JolPropertyList* properties) {
     JolPropertyList_SetInt64(properties, JOL_PROPERTY_GUEST_MEMORY,
-                             MachineRuns() ? MainMem_GetSizeMB() : 0);
+                             PowerCycle_IsRunning() ? MainMem_GetSizeMB() : 0);
     JolPropertyList_SetBool(properties, JOL_PROPERTY_HOT_ADD_MEMORY, memoryHotAdd.stepMB != 0);
     JolPropertyList_SetInteger(properties, JOL_PROPERTY_HOT_ADD_MEMORY_STEP,
                                static_cast<int32_t>(memoryHotAdd.stepMB));

@@ -11,6 +11,7 @@
 #include "qev/calls/automation.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "qev/zorad/zoradRequest.h"
@@ -239,7 +240,7 @@ const ZoradVTable_PowerState _zoradvtable_PowerState = {
 };
 
 void ZoradPowerState_PowerOffHard(const ZoradRequest& request) {
-    if (theCurrentVM == nullptr || theCurrentVM->runState == VM_POWERING_ON) {
+    if (theCurrentVM == nullptr || PowerCycle_IsStarting()) {
         Zorad_ReplyWaitForShutdown(request);  // now: the process ends inside the call
     }
     PowerOff(request, 0, kNoRevert);

@@ -33,9 +33,10 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/nvram/nvman.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vm.h"
-#include "qev/main/vui.h"
 #include "qev/operations/operations.h"
 #include "qev/zorad/zoradBootstrap.h"
 #include "vmcore/memory/busMem.h"
@@ -278,8 +279,7 @@ void OnSourceResumed(void*, int result) {
 // main loop goes on.
 void ResumeWithDisks(void*) {
     const int32_t maxRetries = ConfigDB_GetInt32(15, "migrate.maxDiskReopenRetries");
-    if (theCurrentVM->runState == VM_RUNNING && record.diskRetries < maxRetries &&
-        Disk_AnyIsLocked()) {
+    if (PowerCycle_IsRunning() && record.diskRetries < maxRetries && Disk_AnyIsLocked()) {
         record.diskRetries++;
         Log("Migrate: The disks are locked. Trying again in %d s.\n", record.diskRetries);
         VERIFY(Poll_Callback(PollMaskMainThread, PollFlagRemoveAtPowerOff, ResumeWithDisks, nullptr,
@@ -383,7 +383,7 @@ bool SendMachine() {
         MigrateSpec_AddressText(record.spec.destination).c_str(),
         static_cast<long>(record.spec.migrationId));
     // A guest that a client has switched off meanwhile must not run on there.
-    return MigrateHosted_OfferMachine() && theCurrentVM->runState == VM_RUNNING;
+    return MigrateHosted_OfferMachine() && PowerCycle_IsRunning();
 }
 
 MigrateHandOver HandOver() {
@@ -422,7 +422,7 @@ void OnSourceStunned(void*, int result) {
     record.nvramMode = Nvman_GetMode();
     Nvman_SetMode(NvramMode::NonPersistent);
     Disk_CloseAll();  // the destination opens them as soon as it has everything
-    if (theCurrentVM->runState != VM_RUNNING || !SendMachine()) {
+    if (!PowerCycle_IsRunning() || !SendMachine()) {
         return FailSend();
     }
     // The answer may take minutes, and whoever sees a machine that doesn't move kills the process
@@ -446,8 +446,8 @@ void OnSourceStunned(void*, int result) {
 
 // Another operation goes first.
 void EndForOthers(OperationStop) {
-    if (theCurrentVM->runState == VM_RUNNING && (record.state == MigrateState::SourcePrepared ||
-                                                 record.state == MigrateState::SourceStarted)) {
+    if (PowerCycle_IsRunning() && (record.state == MigrateState::SourcePrepared ||
+                                   record.state == MigrateState::SourceStarted)) {
         Migrate_SetFailureMsgList(
             MsgList_Create("@&!*@*@(msg.migrate.suspended)The migration stopped because the "
                            "virtual machine is being suspended.\n"));
@@ -673,7 +673,7 @@ bool Migrate_PrepareSource(const std::string& hostUUID, const std::vector<uint8_
         static_cast<long>(spec->migrationId), MigrateSpec_AddressText(spec->source).c_str(),
         MigrateSpec_AddressText(spec->destination).c_str(),
         spec->invalidateSourceConfig ? "(invalidate source config)" : "");
-    if (!qevState.poweredOn || theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.migrate.to.poweredOff)Powered off virtual machines cannot be migrated.\n");
         return false;
@@ -871,8 +871,7 @@ bool Migrate_TakeOver() {
     }
     const int32_t timeoutS = std::clamp(ConfigDB_GetInt32(120, "migration.dataTimeout"), 1, 3600);
     // Switched off here before it has arrived, the guest goes on at its source.
-    if (IsFinished() || theCurrentVM->runState != VM_RUNNING ||
-        !MigrateHosted_TakeOver(timeoutS * 1000)) {
+    if (IsFinished() || !PowerCycle_IsRunning() || !MigrateHosted_TakeOver(timeoutS * 1000)) {
         Migrate_FailReceive({});
         return false;
     }

@@ -23,7 +23,7 @@
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/save.h"
 #include "qev/main/device/device.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "qev/vmdb/statistics.h"
 
 namespace {
@@ -83,7 +83,7 @@ void Schedule() {
     if (!state.active || !state.running) {
         return;
     }
-    if (theCurrentVM->runState == VM_POWERING_ON || theCurrentVM->runState == VM_RUNNING) {
+    if (PowerCycle_IsStarting() || PowerCycle_IsRunning()) {
         Poll_CallbackRemoveRTime(Check, nullptr, false);
         VERIFY(Poll_CallbackRTime(Check, nullptr, kCheckIntervalUs, false, nullptr) == PollSuccess);
     }

@@ -82,6 +82,7 @@ constexpr int32_t kQuiesceStarting = -1;
 
 std::vector<Request*> requests;  // that aren't over
 int32_t quiesceUid = 0;          // of the quiesced snapshot, or kQuiesceStarting
+SnapshotRoom roomForRevert;      // until the machine has powered off
 
 uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
 
@@ -129,7 +130,7 @@ void CleanUp(Request* request) {
 }
 
 void NotifyDisksOfFailure() {
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         return;
     }
     Disk_ForEach([](DiskHandle* disk) {
@@ -292,8 +293,7 @@ void Finish(Request* request) {
 // A power-off waits for the rest of a save, but only for a moment.
 bool IsOvertaken(Request* request) {
     constexpr uint64_t kPatienceUs = 3'000'000;
-    const VMRunState state = theCurrentVM->runState;
-    if (state != VM_POWER_OFF_REQUESTED && state != VM_REVERT_REQUESTED) {
+    if (PowerCycle_GetState().phase != PowerPhase::Ending) {
         return false;
     }
     request->overtakenUs = request->overtakenUs == 0 ? NowUs() : request->overtakenUs;
@@ -517,11 +517,11 @@ void HaveBitmaps(void* data) {
 
 void Prepared(void* data) {
     auto* const request = static_cast<Request*>(data);
-    if (theCurrentVM->runState == VM_RESET_REQUESTED) {
+    if (PowerCycle_IsAboutToRestart()) {
         return;  // SnapshotQEVEndTakes has it begin again
     }
     request->awaitsStun = false;
-    if (theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         MsgList_Append(&request->messages, kPoweredOff);
         request->error = {SNAPSHOT_E_FAILED};
         return Complete(request);
@@ -552,7 +552,7 @@ void Post(void (*step)(void*), uint32_t flags, Request* request) {
 // The main loop serves others between the parts.
 void PrepareMemory(void* data) {
     auto* const request = static_cast<Request*>(data);
-    if (theCurrentVM->runState == VM_RUNNING && MainMem_ProtectAhead()) {
+    if (PowerCycle_IsRunning() && MainMem_ProtectAhead()) {
         Post(PrepareMemory, PollFlagNoVMLock, request);
     } else {
         Post(Prepared, 0, request);
@@ -679,7 +679,7 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     }
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
-    if (theCurrentVM->runState != VM_RUNNING && theCurrentVM->runState != VM_RESET_REQUESTED) {
+    if (!PowerCycle_IsRunning() && !PowerCycle_IsAboutToRestart()) {
         return Begin(request);  // only to fail
     }
     Operations_Request(
@@ -746,8 +746,11 @@ SnapshotError SnapshotQEV_Delete(std::span<const int32_t> uids, SnapshotChildren
     return error;
 }
 
+void SnapshotQEV_KeepRoomForRevert(SnapshotRoom room) { roomForRevert = std::move(room); }
+
 SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid) {
     Log("%s: Reverting to snapshot UID: %d\n", __func__, uid);
+    roomForRevert.clear();
     ConfigDB_WriteConfig();
     const SnapshotError error = Snapshot_Revert(SnapshotQEV_GetMachine(), uid);
     if (!ConfigDB_Load(ConfigDB_GetConfigFilePath().value_or(""))) {
@@ -767,16 +770,16 @@ SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid) {
     return error;
 }
 
-int SnapshotQEV_Revert(uint32_t uid) {
+SnapshotError SnapshotQEV_Revert(uint32_t uid) {
     constexpr uint32_t kCurrentSnapshot = static_cast<uint32_t>(-2);
     if (uid != kCurrentSnapshot) {
-        return SnapshotQEVRevertToSnapshot(static_cast<int32_t>(uid)).type;
+        return SnapshotQEVRevertToSnapshot(static_cast<int32_t>(uid));
     }
     SnapshotTree tree;
     const SnapshotError error = Snapshot_GetTree(SnapshotQEV_GetMachine(), &tree);
     return tree.current == SnapshotTree::kNone
-               ? error.type
-               : SnapshotQEVRevertToSnapshot(tree.nodes[tree.current].uid).type;
+               ? error
+               : SnapshotQEVRevertToSnapshot(tree.nodes[tree.current].uid);
 }
 
 SnapshotError SnapshotQEV_PushMRU(int32_t uid, int32_t maxItems) {

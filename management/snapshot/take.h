@@ -50,6 +50,8 @@ SnapshotError SnapshotQEV_Delete(std::span<const int32_t> uids, SnapshotChildren
 
 // The machine is powered off.
 SnapshotError SnapshotQEVRevertToSnapshot(int32_t uid);
+// Until then this is set aside. From Snapshot_IsRevertAllowed.
+void SnapshotQEV_KeepRoomForRevert(SnapshotRoom room);
 
 SnapshotError SnapshotQEV_PushMRU(int32_t uid, int32_t maxItems);
 SnapshotError SnapshotQEV_SetInfo(int32_t uid, const SnapshotInfo& info,

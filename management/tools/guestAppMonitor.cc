@@ -15,7 +15,7 @@
 #include "management/tools/rpc/guestRpc.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "zorad/modules/GuestAppMonitor.h"
 
@@ -84,7 +84,7 @@ int GetStatus() { return GuestAppMonitor_GetFields(monitor.device)->appMonitorSt
 
 void Check(void*) {
     const RecLockScope lock(Device_GetDefaultLock());
-    if (monitor.device == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    if (monitor.device == nullptr || !PowerCycle_IsRunning()) {
         return;
     }
     if (monitor.graceChecks > 0) {

@@ -22,6 +22,7 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/suspend.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -190,7 +191,7 @@ void OnSent(void* data, const GuestRpcAnswer& answer) {
     }
     const auto change = static_cast<unsigned>(current->change);
     if ((answer.flags & GUESTRPC_CHECKPOINT) != 0 && current->change == TOOLS_SUSPEND &&
-        theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING) {
+        PowerCycle_IsRunning()) {
         Log("Tools: Late completion message on soft suspend; ignored.\n");
     } else if (answer.flags != GUESTRPC_ANSWERED) {
         Warning("Tools: Unable to send state change %u: RPC error.\n", change);
@@ -228,7 +229,7 @@ void OnSuspended(void* data, int error) {
             Log("Tools: Failed resume attempt after failed suspend.\n");
         }
     };
-    if (current == nullptr && theCurrentVM->runState == VM_RUNNING) {
+    if (current == nullptr && PowerCycle_IsRunning()) {
         Post(NewRequest(TOOLS_RESUME, resumed, nullptr));
     }
 }

@@ -35,7 +35,6 @@
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/powerCycle.h"
-#include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/connections.h"
@@ -358,7 +357,7 @@ void HotPlug(const HardwareChange& change) {
 }
 
 void QEVVmdbHotPlugRun(void*) {
-    if (theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         return;  // QEVVmdbSettleHotPlug
     }
     for (const HardwareChange& change : std::exchange(plannedChanges, {})) {

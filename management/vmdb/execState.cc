@@ -18,8 +18,8 @@
 #include "qev/checkpoint/suspend.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/upgrade.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/busyOp.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -302,7 +302,7 @@ void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates) {
 void QEVVmdbCbExecStateOvertakes(void*, std::span<const VmdbUpdate> updates) {
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     if (context == nullptr || updates.empty() || updates.front().action != VmdbAction::Set ||
-        theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+        !PowerCycle_IsRunning()) {
         return;
     }
     const VmdbUpdate& update = updates.front();

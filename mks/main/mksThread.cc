@@ -28,6 +28,7 @@
 #include "mks/swb/swbWindow.h"
 #include "mks/x11/mksX.h"
 #include "qev/calls/screen.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "vmcore/memory/physMemHandle.h"
 
@@ -122,8 +123,6 @@ void MKSThreadMain(void*) {
     Log("MKS thread is exiting\n");
 }
 
-bool MachineIsStopped() { return theCurrentVM == nullptr || theCurrentVM->runState == VM_STOPPED; }
-
 }  // namespace
 
 bool MKSThread_PowerOn() {
@@ -190,12 +189,12 @@ bool MKS_IsMKSThread() { return VThread_CurID() == threadId; }
 bool MKSThread_IsStopping() { return exitRequested; }
 
 bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t delayUs) {
-    return !MachineIsStopped() && Poll_Callback(PollMaskMks, kCallbackFlags, callback, data,
-                                                PollRTime, delayUs, nullptr) == PollSuccess;
+    return !PowerCycle_HasStopped() && Poll_Callback(PollMaskMks, kCallbackFlags, callback, data,
+                                                     PollRTime, delayUs, nullptr) == PollSuccess;
 }
 
 bool MKSThread_RunPeriodically(PollCallbackFn callback, void* data, int64_t periodUs) {
-    return !MachineIsStopped() &&
+    return !PowerCycle_HasStopped() &&
            Poll_Callback(PollMaskMks, kCallbackFlags | PollFlagPeriodic, callback, data, PollRTime,
                          periodUs, nullptr) == PollSuccess;
 }

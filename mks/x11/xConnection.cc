@@ -21,7 +21,7 @@
 #include "mks/x11/mksXInput.h"
 #include "mks/x11/mksXInt.h"
 #include "mks/x11/xServer.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 
 namespace {
 
@@ -261,7 +261,7 @@ constexpr uint32_t kSocketFlags =
 
 // A display that was opened before the machine ran is watched from its next reference on.
 void WatchSocket() {
-    if (!isSocketWatched && theCurrentVM != nullptr && theCurrentVM->runState != VM_STOPPED) {
+    if (!isSocketWatched && !PowerCycle_HasStopped()) {
         isSocketWatched =
             Poll_Callback(PollMaskMks, kSocketFlags, MKSX_XSocketActivityCB, nullptr, PollDevice,
                           MKSXlib_ConnectionNumber(mainReference.GetDisplay()),

@@ -17,6 +17,7 @@
 #include "qev/checkpoint/cptProgress.h"
 #include "qev/checkpoint/stateFiles.h"
 #include "qev/main/config/hwversionQEV.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 
@@ -292,7 +293,7 @@ void Checkpoint_KeepRestored() {
 
 void Checkpoint_LazyRestoreDone(int32_t result) {
     VERIFY(state.lazy == CheckpointLazy::Restore && state.numPending != 0);
-    if (result < CHECKPOINT_DONE && theCurrentVM->runState == VM_RUNNING) {
+    if (result < CHECKPOINT_DONE && PowerCycle_IsRunning()) {
         QEVRequestPowerOff();
         if (result == CHECKPOINT_CANCELLED) {
             Log("CPT: Lazy restored completed with cancel error, %d.\n", result);

@@ -6,8 +6,10 @@
 #include <cstdint>
 #include <string>
 
-// 0 or a snapshot error. The machine is powered off.
-[[nodiscard]] int SnapshotQEV_Revert(uint32_t uid);
+#include "lib/snapshot/snapshotError.h"
+
+// The machine is powered off.
+SnapshotError SnapshotQEV_Revert(uint32_t uid);
 
 // Whether the next power-off takes or reverts to a snapshot as "snapshot.action" says.
 void SnapshotQEV_SetPowerOffActionEnabled(bool enabled);

@@ -33,9 +33,9 @@
 #include "qev/checkpoint/restore.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
-#include "qev/main/vui.h"
+#include "qev/main/statusMessages.h"
 #include "qev/operations/operations.h"
 
 namespace {
@@ -258,7 +258,7 @@ void RemoveSpaceMessage() {
 // on.
 void ContinueWithDisks(void*) {
     constexpr int64_t kRetryUs = 1'000'000;
-    if (theCurrentVM->runState == VM_RUNNING && Disk_AwaitsSpace()) {
+    if (PowerCycle_IsRunning() && Disk_AwaitsSpace()) {
         if (state.spaceMessage == 0) {
             state.spaceMessage = VUI_AddStatusMessage(
                 "@&!*@*@(msg.checkpoint.awaitsSpace)The virtual machine is paused until there is "

@@ -26,7 +26,6 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 
 namespace {
@@ -185,12 +184,12 @@ void OnStunned(void* data, int result) {
         Fail(request.get(), SUSPEND_E_CHECKPOINT);
         return;
     }
-    if (theCurrentVM->runState == VM_RESET_REQUESTED) {
+    if (PowerCycle_IsAboutToRestart()) {
         return request->ticket.BeginAgain();  // in the next machine
     }
     // A power-off that has been requested meanwhile may have ended virtual CPUs already.
     SuspendError error = SUSPEND_E_STATE;
-    if (theCurrentVM->runState == VM_RUNNING) {
+    if (PowerCycle_IsRunning()) {
         error = Save(*request);
         if (error == SUSPEND_E_SUCCESS) {
             error = Record(*request);
@@ -215,7 +214,7 @@ SuspendError CheckPreconditions(const std::string& path, MsgList* messages) {
                        "disallow suspend operations.\n");
         return SUSPEND_E_DISABLED;
     }
-    if (!qevState.poweredOn || theCurrentVM->runState == VM_POWERING_ON) {
+    if (!qevState.poweredOn || PowerCycle_IsStarting()) {
         MsgList_Append(messages,
                        "@&!*@*@(msg.suspend.error.internalState)The virtual machine is not powered "
                        "on and cannot suspend.\n");

@@ -19,6 +19,7 @@
 #include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/serial.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 
 void Panic(const char* format, ...) {
@@ -33,11 +34,10 @@ void Panic(const char* format, ...) {
     Log_Level(LOG_LEVEL_PANIC, "PANIC: %s", message);
     MainMem_PanicHook();
 
-    VM* vm = theCurrentVM;
-    const VMRunState runState = vm == nullptr ? VM_POWERING_ON : vm->runState.load();
+    const bool hasMonitor = !PowerCycle_IsStarting() && !PowerCycle_HasStopped();
     bool lockedVM = false;
-    if (vm != nullptr && runState == VM_RUNNING) {
-        lockedVM = vm->vmLock != nullptr && MXUser_TryAcquireRecLock(vm->vmLock);
+    if (PowerCycle_IsRunning()) {
+        lockedVM = VM_GetLock() != nullptr && MXUser_TryAcquireRecLock(VM_GetLock());
         if (!lockedVM) {
             Log("Panic: can't get userlevel lock.\n");
         }
@@ -47,7 +47,7 @@ void Panic(const char* format, ...) {
         Panic_PreCoreDumpHook();
         Panic_CoreDump();
     }
-    if (vm == nullptr || runState == VM_POWERING_ON || runState == VM_STOPPED) {
+    if (!hasMonitor) {
         Log("%s: monitor not available, skipping monitor coredump.\n", __func__);
     } else if (VThread_IsInSignalHandler()) {
         Log("%s: panic from signal, skipping monitor coredump.\n", __func__);

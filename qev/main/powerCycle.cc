@@ -90,6 +90,7 @@ std::optional<PowerPhase> PhaseOf(char move) {
                                            : std::optional(static_cast<PowerPhase>(found));
 }
 
+// The machine's record is written with the phase, and tells how far the run loop is within it.
 void SetRunState(PowerEvent event) {
     switch (event) {
         case PowerEvent::Run:
@@ -111,11 +112,20 @@ void SetRunState(PowerEvent event) {
     }
 }
 
+bool IsIn(VMRunState runState) {
+    return theCurrentVM != nullptr && theCurrentVM->runState == runState;
+}
+
 }  // namespace
 
 // ---- Questions ---------------------------------------------------------------------------------
 
 PowerState PowerCycle_GetState() { return state; }
+
+bool PowerCycle_IsStarting() { return IsIn(VM_POWERING_ON); }
+bool PowerCycle_IsRunning() { return IsIn(VM_RUNNING); }
+bool PowerCycle_IsAboutToRestart() { return IsIn(VM_RESET_REQUESTED); }
+bool PowerCycle_HasStopped() { return theCurrentVM == nullptr || IsIn(VM_STOPPED); }
 
 bool PowerCycle_IsRestarting() {
     const PowerState now = state;

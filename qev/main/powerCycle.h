@@ -11,11 +11,9 @@
 //
 // The run loop (runLoop.cc) takes the machine from phase to phase; requests (requests.cc) only say
 // what is wanted. A table in powerCycle.cc has each step and request, and what becomes of it in
-// each phase.
+// each phase: whether a power-off, a reset or a revert may begin is decided there.
 //
-// The machine's record tells how far the run loop is within a phase: theCurrentVM is null where
-// there is no machine just now, as between the two of a restart, and its `runState` and
-// `restartPending` are written with the phase, by the same functions. Any thread may ask.
+// Most callers need one of the questions below. Any thread may ask.
 #pragma once
 
 #include <cstdint>
@@ -45,6 +43,19 @@ struct PowerState {
     PowerReason why;
 };
 PowerState PowerCycle_GetState();
+
+// ---- The machine that is there just now: one of a restart's two, or none -----------------------
+
+// It powers on, also in a restart, and its guest doesn't run yet.
+bool PowerCycle_IsStarting();
+// Its guest runs, and nobody has asked for its end. It may be paused.
+bool PowerCycle_IsRunning();
+// It has yet to stop for a restart. What can't begin any more begins again in the next machine.
+bool PowerCycle_IsAboutToRestart();
+// Its devices power off, or there is none: nothing begins any more.
+bool PowerCycle_HasStopped();
+
+// ---- The whole power cycle, through restarts ---------------------------------------------------
 
 // The machine goes off and comes back within the process, until its guest runs again. What belongs
 // to it has to wait.

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+#include <utility>
+
 #include "qev/main/powerCycleInt.h"
 
 namespace {
@@ -24,6 +27,47 @@ class PowerCycleTest : public testing::Test {
 
     VM vm_;
 };
+
+TEST_F(PowerCycleTest, TellsHowFarTheMachineIs) {
+    const auto answers = [] {
+        return std::string(PowerCycle_IsStarting() ? "starts " : "") +
+               (PowerCycle_IsRunning() ? "runs " : "") +
+               (PowerCycle_IsAboutToRestart() ? "restarts " : "") +
+               (PowerCycle_HasStopped() ? "has stopped " : "") +
+               (PowerCycle_IsMoreToCome() ? "+" : "");
+    };
+    const struct {
+        PowerEvent request;
+        const char* stopping;
+        const char* stopped;
+    } cases[] = {
+        {PowerEvent::Reset, "restarts +", "has stopped +"},
+        {PowerEvent::Resume, "restarts +", "has stopped +"},
+        {PowerEvent::Revert, "+", "has stopped +"},
+        {PowerEvent::PowerOff, "", "has stopped "},
+    };
+    theCurrentVM = nullptr;
+    EXPECT_EQ(answers(), "has stopped ");
+    for (const auto& test : cases) {
+        SCOPED_TRACE(static_cast<int>(test.request));
+        const std::string more = PowerCycle_IsRestarting() ? "+" : "";
+        PowerCycleMove(PowerEvent::PowerOn);
+        PowerCycleStartVM();
+        EXPECT_EQ(answers(), "starts " + more);
+        PowerCycleMove(PowerEvent::Run);
+        EXPECT_EQ(answers(), "runs " + more);
+        PowerCycleMove(PowerEvent::Launched);
+        EXPECT_EQ(answers(), "runs ");
+        PowerCycleMove(test.request);
+        EXPECT_EQ(answers(), test.stopping);
+        PowerCycleMove(PowerEvent::Stop);
+        PowerCycleStopVM();
+        EXPECT_EQ(answers(), test.stopped);
+        delete std::exchange(theCurrentVM, nullptr);
+        EXPECT_EQ(answers(), test.stopped);
+        PowerCycleMove(PowerEvent::Reverted);
+    }
+}
 
 TEST_F(PowerCycleTest, TheFirstOfTwoRequestsCounts) {
     PowerOn();

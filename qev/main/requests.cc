@@ -36,7 +36,6 @@ PollExitFlag mainLoopExit = false;
 namespace {
 
 int RunState() { return theCurrentVM == nullptr ? VM_STOPPED : theCurrentVM->runState.load(); }
-bool IsRunning() { return RunState() == VM_RUNNING; }
 
 // The devices and virtual CPUs have been reset, or not.
 void QEVResetCB(bool ok) {
@@ -45,7 +44,7 @@ void QEVResetCB(bool ok) {
         return;
     }
     Warning("%s: Failed to reset device state. Powering off.\n", __func__);
-    if (!IsRunning()) {
+    if (!PowerCycle_IsRunning()) {
         return;
     }
     Msg_AppendAndPost(MsgSeverity::Error,
@@ -59,7 +58,7 @@ bool RefuseReset() {
         Warning("VM reset: invalid state: cannot reset\n");
     } else if (theCurrentVM == nullptr) {
         Warning("VM reset: VM=NULL\n");
-    } else if (theCurrentVM->runState == VM_POWERING_ON) {
+    } else if (PowerCycle_IsStarting()) {
         Warning("VM reset: The virtual machine is not initialized yet.\n");
     } else {
         Warning("VM reset: The virtual machine is in state %d\n", RunState());
@@ -72,7 +71,7 @@ bool RefuseRevert() {
         Warning("invalid state: cannot revert\n");
     } else if (theCurrentVM == nullptr) {
         Warning("revert: VM=NULL\n");
-    } else if (theCurrentVM->runState == VM_POWERING_ON) {
+    } else if (PowerCycle_IsStarting()) {
         Warning("revert: The virtual machine is not initialized yet.\n");
     } else {
         Warning("revert: The virtual machine is in state %d\n", RunState());
@@ -163,7 +162,7 @@ bool QEVRequestReset() {
     if (PowerCycle_GetState().phase == PowerPhase::Restarting) {
         return PowerCycleMove(PowerEvent::Reset) != PowerOutcome::Refused;
     }
-    if (!IsRunning() || Migrate_IsHandingOver()) {
+    if (!PowerCycle_IsRunning() || Migrate_IsHandingOver()) {
         return RefuseReset();
     }
     if (ConfigDB_GetBool(false, "qev.reset.powerOff") || Upgrade_IsPending() ||

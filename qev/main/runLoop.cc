@@ -265,11 +265,6 @@ bool QEV_PowerOn() {
 
 // --- The running machine ---
 
-bool IsStopRequested(VMRunState state) {
-    return state == VM_RESET_REQUESTED || state == VM_POWER_OFF_REQUESTED || state == VM_NO_START ||
-           state == VM_REVERT_REQUESTED;
-}
-
 int PollClassForNow() {
     if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE) {
         return PollClassCheckpoint;
@@ -313,9 +308,7 @@ void ServeUntilVCPUsStop() {
             const RecLockScope lock(vm->vmLock);
             CptVCPU_RequestState(CHECKPOINT_MODE_STUNNING);
         }
-        if (!IsStopRequested(vm->runState)) {
-            stopping = false;
-        } else if (!stopping) {
+        if (!stopping && !PowerCycle_IsRunning()) {
             const RecLockScope lock(vm->vmLock);
             EndOperations();
             Log("Stopping VCPU threads...\n");
@@ -337,8 +330,7 @@ void RunMachine() {
         VThread_SetSchedPriority(0);
     }
     MonitorLoop_DestroyVCPUThreads();
-    const VMRunState state = theCurrentVM->runState;
-    Checkpoint_FinishLazy(false, state != VM_RESET_REQUESTED && state != VM_REVERT_REQUESTED);
+    Checkpoint_FinishLazy(false, !PowerCycle_IsMoreToCome());
     SVGAThread_Stop();
     MKSThread_Stop();
 }
@@ -359,9 +351,8 @@ VMRunState PowerOff() {
 
 void Revert() {
     const uint32_t uid = powerCycleWishes.revertUid;
-    if (const int error = SnapshotQEV_Revert(uid); error != 0) {
-        Panic("Revert to snapshot %u failed.\n%s.\n", uid,
-              Snapshot_Err2String({static_cast<SnapshotErrorType>(error)}));
+    if (const SnapshotError error = SnapshotQEV_Revert(uid); error.Failed()) {
+        Panic("Revert to snapshot %u failed.\n%s.\n", uid, Snapshot_Err2String(error));
     }
     Log("Revert to snapshot %u succeeded.\n", uid);
     powerCycleWishes.revertUid = 0;

@@ -48,7 +48,7 @@ struct Script {
 } script;
 
 int cycles = 0;
-int revertResult = 0;
+SnapshotError revertResult;
 bool signalsDuringRevert = false;
 bool deviceResetResult = false;
 std::atomic<bool> vcpuRuns = false;
@@ -143,7 +143,7 @@ void Devices_Reset(Device*, DeviceDoneFn done) {
     done(deviceResetResult);
 }
 
-int SnapshotQEV_Revert(uint32_t uid) {
+SnapshotError SnapshotQEV_Revert(uint32_t uid) {
     Event(uid == 7 ? "revert to 7" : "revert");
     if (signalsDuringRevert) {
         raise(SIGHUP);
@@ -327,9 +327,10 @@ TEST_F(RunLoopTest, ARevertFollowsThePowerOff) {
     EXPECT_EQ(Events().back(), "revert to 7");
     EXPECT_THAT(Machine(), HasSubstr("cleanShutdown = \"FALSE\""));
 
-    revertResult = 1;
+    revertResult = {SNAPSHOT_E_DISKLIB, DISKLIB_NOSPACE};
     EXPECT_EQ(Run(revert, "coreDumpOnPanic = \"FALSE\"\n"), 255);
-    EXPECT_THAT(Stderr(), HasSubstr("Revert to snapshot 7 failed."));
+    EXPECT_THAT(Stderr(), HasSubstr("Revert to snapshot 7 failed.\n"
+                                    "There is not enough space"));
 }
 
 TEST_F(RunLoopTest, AModuleCanKeepTheGuestFromStarting) {
@@ -451,7 +452,7 @@ TEST_F(RunLoopTest, AHungPowerOffEndsWhenItIsToldToAgain) {
 // As when the host shuts down.
 TEST_F(RunLoopTest, ASignalDoesntCutOffARevert) {
     signalsDuringRevert = true;
-    revertResult = 0;
+    revertResult = {};
     const Script revert = {.started = [] { QEVRequestRevert(7); }};
     EXPECT_EQ(Run(revert, "signal.suspendOnHUP = TRUE\n"), 0);
     EXPECT_THAT(Lines(), Contains(HasSubstr("Revert to snapshot 7 succeeded.")));

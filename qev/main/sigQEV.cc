@@ -29,7 +29,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/vui.h"
 
 namespace {
@@ -172,7 +172,7 @@ bool CancelTermination() {
 // --- The signals ---
 
 void OnInterrupt(int signal, siginfo_t*, void*, void*) {
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         Warning("Ignoring interrupt while virtual machine is not running.\n");
     }
     Warning("Interrupt ignored.\n");

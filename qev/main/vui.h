@@ -1,11 +1,18 @@
-// The user interface behind the message layer: management clients that are connected.
+// Questions to the user, and who may answer them.
 //
-// The process has no windows of its own. Messages become dialogs that every client sees and any
-// client may answer; whoever asks waits for the answer while the poll loop keeps serving the
-// clients. News, which need no decision, are waited for only while a client is connected that is a
-// user interface. Where nobody is connected, messages go to the log and questions take their
-// default answer. "gui.shellMsg" leaves messages to the terminal instead, and with it clients see
-// and may answer only what somebody waits for.
+// Whoever asks (MsgQuestion and Msg_Hint in lib/user/msg.h) waits for the answer, while the poll
+// loop keeps serving the management clients. The first answer counts:
+//
+//     any button              from the terminal with "gui.shellMsg", or from any management client
+//     that of the start       when the machine only restarts, as for a hot plug, and asks again
+//     "Cancel" or the default for a power-off, which can't wait for the user (VUIEnd)
+//     the default one         for a suspend or a reset; when the client has left that has caused the
+//                             question (VUIClientRequest); when nobody is there to answer it; when
+//                             clients take too long ("vui.timeout")
+//
+// News, which need no decision, are waited for only where the machine doesn't start, and a client
+// is connected that is a user interface. All others go to the log, and stay for clients to read. On
+// the terminal, nobody waits for news.
 //
 // Any thread may call, unless a call says otherwise.
 #pragma once
@@ -60,9 +67,7 @@ class VUIClientRequest {
     VUIClientRequest(const VUIClientRequest&) = delete;
     VUIClientRequest& operator=(const VUIClientRequest&) = delete;
 
-    // Of the thread's innermost one; both are false without one.
-    static bool IsClientThere();
-    static bool HasClientLeft();
+    bool IsThere() const { return isThere_(); }
 
   private:
     const std::function<bool()> isThere_;
@@ -72,7 +77,7 @@ class VUIClientRequest {
 bool VUI_HasTreeClient();
 
 // For a question that the machine needn't wait for. While one lives, the thread has given up the VM
-// lock and the default device lock. On the main thread, its next question or hint leaves the guest
+// lock and the default device lock. On the main thread, its questions and hints leave the guest
 // running, with its network and disks; other clients' requests wait all the same. Another thread's
 // question pauses the guest, but the main thread goes on. Only for whoever has given up the locks
 // of single devices, and looks again afterwards what the guest has done meanwhile.
@@ -87,21 +92,5 @@ class VUIGuestGoesOn {
     std::optional<DeviceLockPause> deviceLock_, vmLock_;  // the last is taken again first
 };
 
-// --- Status messages: lines that clients show as long as something lasts. Main thread. ---
-
-// `message` is a message string (lib/user/msg.h). Returns the number for the other two calls,
-// which is never 0. Only 20 can be replaced and removed; further ones stay with the clients.
-int VUI_AddStatusMessage(const char* message, ...) __attribute__((format(printf, 1, 2)));
-void VUI_ReplaceStatusMessage(int id, const char* message, ...)
-    __attribute__((format(printf, 2, 3)));
-void VUI_RemoveStatusMessage(int id);
-
-// --- What clients see and ask ---
-
-// Connects or disconnects a device of the running machine. Main thread.
-void VUIConnectDevice(const std::string& name, bool connect);
 // Publishes the machine's configuration again.
 void VUIPublishConfig();
-// Publishes whether the guest's tools are current (a version status of the tools module) and
-// whether they can be installed, unless "tools.statusMsgs.disable" is set.
-void QEV_PublishToolsVersionStatus(bool installable, int status);

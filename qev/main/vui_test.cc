@@ -15,6 +15,7 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/powerCycleInt.h"
 #include "qev/main/qev.h"
+#include "qev/main/statusMessages.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/userMessages.h"
@@ -52,7 +53,10 @@ class VUITest : public machineTest::Machine {
         EXPECT_THAT(actions, IsEmpty());
         EXPECT_EQ(openDialogs, 0);
         for (const PowerEvent event : {PowerEvent::Fail, PowerEvent::PowerOff, PowerEvent::Stop}) {
-            PowerCycleMove(event);
+            if (PowerCycle_GetState().phase !=
+                PowerPhase::Off) {  // it would wait for the next test
+                PowerCycleMove(event);
+            }
         }
         connections = controlClients = controlInterfaces = 0;
         seen.clear();
@@ -287,6 +291,20 @@ TEST_F(VUITest, TheLastClientLeaves) {
     actions = {[] {}, [] { connections = 0; }};
     EXPECT_EQ(Ask(), 1u);
     EXPECT_THAT(TakeLog(), HasSubstr("VUIDialogDequeue: found 0 vmdb ui connections; canceling"));
+}
+
+TEST_F(VUITest, AClientThatLeavesTakesItsQuestionAlong) {
+    bool isThere = true;
+    const VUIClientRequest request([&] { return isThere; });
+    actions = {[] {}, [&] { isThere = false; }};
+    EXPECT_EQ(Ask(), 1u);
+    EXPECT_THAT(TakeLog(), HasSubstr("VUI withdrawing dialog "));
+
+    isThere = true;
+    std::optional<unsigned> other;  // asked meanwhile, for somebody else
+    actions = {[&] { other = Ask(); }, [&] { isThere = false; }, [] { Reply(lastDialog, 0); }};
+    EXPECT_EQ(Ask(), 1u);
+    EXPECT_EQ(other, 0u);
 }
 
 TEST_F(VUITest, TimeoutsTakeTheDefaultAnswer) {

@@ -1,4 +1,5 @@
-// What the machine is doing, and who may begin: the one place that decides it.
+// What the machine is doing, and who may begin: the one place that decides it. Only about
+// power-off, reset and revert the power cycle decides: qev/main/powerCycle.h.
 //
 // A snapshot, a suspend, a hot add or a move each need the machine for themselves for a while. Each
 // is an operation here, from the moment at which somebody asks for it to its answer. The table in

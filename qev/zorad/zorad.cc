@@ -274,7 +274,7 @@ void Zorad_EndRestart() {
 
 void Zorad_StopListen() {
     if (ZoradTransport_ServerIsInitialized()) {
-        ZoradTransport_ServerStopListen(theCurrentVM != nullptr && theCurrentVM->restartPending);
+        ZoradTransport_ServerStopListen(PowerCycle_IsMoreToCome());
     }
 }
 

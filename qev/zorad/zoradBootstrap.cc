@@ -260,7 +260,7 @@ void Zorad_ReportExitError(int status) {
 void Zorad_MsgPostHook(MsgSeverity severity, const MsgList& messages) {
     if ((severity != MsgSeverity::Warning && severity != MsgSeverity::Error) ||
         bootstrapDevice == nullptr ||
-        (!powerOnPending && theCurrentVM != nullptr && theCurrentVM->runState != VM_POWERING_ON)) {
+        (!powerOnPending && theCurrentVM != nullptr && !PowerCycle_IsStarting())) {
         return;
     }
     const RecLockScope lock(Zorad_GetLock());

@@ -6,6 +6,7 @@
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
@@ -42,15 +43,13 @@ bool MayRun(const ZoradOperation& operation) {
     if (theCurrentVM == nullptr) {
         return operation.withoutVM && !qevState.exiting;
     }
-    const VMRunState state = theCurrentVM->runState;
-    return operation.withoutVM ? state != VM_STOPPED
-                               : state == VM_POWERING_ON || state == VM_RUNNING;
+    return operation.withoutVM ? !PowerCycle_HasStopped()
+                               : PowerCycle_IsStarting() || PowerCycle_IsRunning();
 }
 
 // The machine is about to go, and its successor finds the request among the open ones.
 bool AwaitsRestart(const ZoradOperation& operation) {
-    return theCurrentVM != nullptr && theCurrentVM->runState == VM_RESET_REQUESTED &&
-           !operation.withoutVM;
+    return PowerCycle_IsAboutToRestart() && !operation.withoutVM;
 }
 
 VmdbError GetVmdbArguments(const ZoradRequest& request, const ZoradOperation& operation,
@@ -84,7 +83,7 @@ void MakeWayForPowerOff(const ZoradRequest& request, const ZoradOperation& opera
 // is stunned. The power-off of a machine that runs doesn't.
 ZoradWorkTime MakeWayFor(const ZoradRequest& request, const ZoradOperation& operation) {
     const std::string_view name = operation.name;
-    const bool runs = theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING;
+    const bool runs = PowerCycle_IsRunning();
     if (name == "InitiatePowerOff") {
         MakeWayForPowerOff(request, operation);
         return runs ? ZoradWorkTime::Always : ZoradWorkTime::MachineRuns;

@@ -14,6 +14,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/cpu/cpuid.h"
@@ -254,7 +255,7 @@ bool Intr_SetLevel(uint32_t line, uint32_t* level, bool asserted) {
 }
 
 void Intr_Lower(uint32_t line, uint32_t* level) {
-    if (theCurrentVM->runState != VM_STOPPED) {
+    if (!PowerCycle_HasStopped()) {
         Intr_SetLevel(line, level, false);
     }
 }

@@ -1,7 +1,7 @@
 #include "vmcore/intr/intrSource.h"
 
 #include "lib/log/log.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "vmcore/intr/intrInt.h"
 #include "vmcore/memory/viommu.h"
 #include "vmcore/monitorAction.h"
@@ -143,7 +143,7 @@ void IntrSource_Init(IntrSource* source, uint32_t line, uint32_t sourceId) {
 }
 
 void IntrSource_Detach(IntrSource* source) {
-    if (DrivesLine(source) && theCurrentVM->runState != VM_STOPPED) {
+    if (DrivesLine(source) && !PowerCycle_HasStopped()) {
         IntrCountLine(source->line, false);
     }
 }

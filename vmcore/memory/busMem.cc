@@ -15,6 +15,7 @@
 #include "qev/calls/mainMem.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/host/vmmonUser.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "vmcore/cpu/cpuid.h"
 #include "vmcore/memory/mem.h"
@@ -346,7 +347,7 @@ USER_CALL(USERCALL_ADMIT_PAGES, UserCallVMLock::Held, BusMemAdmitPages);
 }  // namespace
 
 uint32_t BusMem_CreateRegion(uint64_t numPages, uint32_t flags, const char* name, int category) {
-    VERIFY(theCurrentVM->runState != VM_RUNNING);
+    VERIFY(!PowerCycle_IsRunning());
     void* memory = nullptr;
     if ((flags & PHYSMEM_REGION_ALLOCATE) != 0) {
         memory = Mem_Map(category, numPages << kPageShift, nullptr, MEM_SHARED);

@@ -14,6 +14,7 @@
 #include "lib/vprobe/exec.h"
 #include "qev/main/host/host.h"
 #include "qev/main/host/ptsc.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/cpu/vcpuRegisters.h"
@@ -331,7 +332,7 @@ uint64_t VpEnvGlobal(uint64_t number, uint64_t target) {
 }
 
 void VpEnvRead(VpAddress kind, uint64_t address, void* buffer, size_t length, const char* builtin) {
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         VpThrow("GuestMemReadError", "%s: the VM is not running", builtin);
     }
     const int vcpu = QEV_GetCurrentVCPU();

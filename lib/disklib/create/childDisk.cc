@@ -206,3 +206,23 @@ DiskLibError DiskLib_CreateChild(DiskLibHandle* parent, const DiskLibCreateParam
     }
     return error;
 }
+
+DiskLibError DiskLib_SpaceNeededForChild(DiskLibHandle* parent, const DiskLibCreateParam& param,
+                                         uint64_t* bytes) {
+    *bytes = 0;
+    DISKLIB_TRY(DiskLibCheckHandle(parent));
+    DiskLinkPlan plan;
+    DISKLIB_TRY(PlanChild(parent, param, &plan));
+    DiskLibSpaceNeededList needed;
+    for (const DiskLibExtentCreateParam& extent : plan.extents) {
+        if (!DiskExtent_SpaceNeededForCreate(extent, &needed)) {
+            return DISKLIB_TOOBIGFORFS;
+        }
+    }
+    uint64_t sectors = diskLibMiscOptions.createSpaceSafetyMargin;
+    for (const DiskLibSpaceNeeded& fileSystem : needed) {
+        sectors += fileSystem.sectors;
+    }
+    *bytes = sectors * DISKLIB_SECTOR_SIZE;
+    return DISKLIB_SUCCESS;
+}

@@ -16,3 +16,8 @@
 [[nodiscard]] DiskLibError DiskLib_CreateChild(DiskLibHandle* parent,
                                                const DiskLibCreateParam& param,
                                                DiskLibProgressCallback progress = {});
+
+// The bytes that the host's file system must report as free for the same call: most are for tables.
+[[nodiscard]] DiskLibError DiskLib_SpaceNeededForChild(DiskLibHandle* parent,
+                                                       const DiskLibCreateParam& param,
+                                                       uint64_t* bytes);

@@ -668,7 +668,7 @@ int ToolInstall_Begin(const std::optional<std::string>& arguments, ToolInstallDo
         }
         return error;
     };
-    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         Warning(
             "TOOLS INSTALL %s cannot be installed because the virtual machine is not powered "
             "on.\n",

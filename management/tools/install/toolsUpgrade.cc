@@ -24,12 +24,12 @@
 #include "management/tools/install/toolsInstallManager.h"
 #include "management/tools/toolsInt.h"
 #include "qev/calls/automation.h"
+#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hostConfig.h"
 #include "qev/main/device/device.h"
-#include "qev/main/vui.h"
 #include "qev/vmdb/guestCaps.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "zorad/modules/Tools.h"
@@ -125,7 +125,9 @@ void PublishStatus(Status newStatus) {
     Tools_ChangeFields([&](ToolsFields* fields) {
         return std::exchange(fields->versionStatus, number) != number;
     });
-    QEV_PublishToolsVersionStatus(Tools_IsoImageExists(), number);
+    if (!ConfigDB_GetBool(false, "tools.statusMsgs.disable")) {
+        QEVVmdb_SetToolsVersionStatus(Tools_IsoImageExists(), number);
+    }
 }
 
 // Where the status isn't known from the guest's manifest, its version tells.

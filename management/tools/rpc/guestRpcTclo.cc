@@ -29,7 +29,7 @@
 #include "management/tools/rpc/guestRpcInt.h"
 #include "management/tools/tools.h"
 #include "qev/main/device/device.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 #include "vmcore/time/vmTime.h"
 
 namespace {
@@ -565,7 +565,7 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& name, std::string_view
             name.c_str());
         return 0;
     }
-    if (theCurrentVM->runState == VM_STOPPED) {
+    if (PowerCycle_HasStopped()) {
         Log("GuestRpc: Attempt to send TCLO msg for '%s' while GuestRpc is powering off.\n",
             name.c_str());
         return 0;

@@ -18,6 +18,7 @@
 #include "qev/calls/sharedFolders.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 #include "vmcore/monitorLoop.h"
 #include "vmcore/st.h"
@@ -97,7 +98,7 @@ std::optional<uint32_t> GetPatienceMs() {
     if (!MonitorLoop_IsPauseRequested()) {
         return {};
     }
-    if (theCurrentVM->runState != VM_RUNNING) {
+    if (!PowerCycle_IsRunning()) {
         return kBeforeEndMs;
     }
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {

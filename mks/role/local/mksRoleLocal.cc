@@ -26,8 +26,8 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/led.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
 #include "vmcore/dump/crashDetector.h"
 
 namespace {
@@ -47,7 +47,7 @@ bool lastHeldButtons = false;
 
 // What a stopped machine leaves behind is dropped.
 bool ScheduleOnMainThread(PollCallbackFn callback, void* data) {
-    return theCurrentVM != nullptr && theCurrentVM->runState != VM_STOPPED &&
+    return !PowerCycle_HasStopped() &&
            Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, callback, data,
                          PollRTime, 0, nullptr) == PollSuccess;
 }

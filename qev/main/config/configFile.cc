@@ -26,6 +26,7 @@
 #include "qev/main/config/configDBFT.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configParams.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/vm.h"
 
 namespace {
@@ -153,9 +154,8 @@ WriteResult WriteFile(const std::optional<std::string>& interpreter) {
 
 // Devices change their settings together with their state, which the VM lock guards.
 void CheckVMLock() {
-    const VM* vm = theCurrentVM;
-    if (vm != nullptr && vm->runState == VM_RUNNING && vm->vmLock != nullptr) {
-        VERIFY(MXUser_IsCurThreadHoldingRecLock(vm->vmLock));
+    if (MXUserRecLock* const lock = VM_GetLock(); lock != nullptr && PowerCycle_IsRunning()) {
+        VERIFY(MXUser_IsCurThreadHoldingRecLock(lock));
     }
 }
 

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstring>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "lib/adapterTable/adapterTable.h"
@@ -316,11 +317,6 @@ std::string Explain(const Names& names, const std::string& name) {
 }
 
 }  // namespace
-
-bool SettingNames_IsKnown(std::string_view name) {
-    static const Names names;
-    return names.Know(name);
-}
 
 std::vector<SettingComplaint> SettingNames_Check() {
     const Names names;

@@ -8,15 +8,12 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 #include <vector>
 
 struct SettingComplaint {
     std::string name;    // of a setting, or of a place for a device, such as "sata9:0"
     std::string reason;  // what is wrong, as the rest of a sentence
 };
-
-bool SettingNames_IsKnown(std::string_view name);
 
 // What is wrong with the names in the machine's file: unknown and unused ones, those that ask for
 // what this system lacks, places that don't exist, and devices on adapters that the machine lacks.

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <regex>
+#include <set>
 
 #include "lib/misc/testing/testDirectory.h"
 #include "monitor/boot/testing/realMachine.h"
@@ -20,11 +21,27 @@ std::string ReadFile(const std::filesystem::path& path) {
 }
 
 void ExpectAllKnown(const std::string& text, const std::regex& pattern, const std::string& from) {
-    int count = 0;
-    for (std::sregex_iterator i(text.begin(), text.end(), pattern), end; i != end; ++i, ++count) {
-        EXPECT_TRUE(SettingNames_IsKnown((*i)[1].str())) << (*i)[1] << " in " << from;
+    std::set<std::string> names;
+    for (std::sregex_iterator i(text.begin(), text.end(), pattern), end; i != end; ++i) {
+        names.insert((*i)[1].str());
     }
-    EXPECT_GT(count, 5) << from;
+    EXPECT_GT(names.size(), 5u) << from;
+    names.erase(".encoding");  // of the file itself
+
+    const TestDirectory directory;
+    const std::string path = directory.Path("vm.qev");
+    std::ofstream file(path);
+    for (const std::string& name : names) {
+        file << name << " = FALSE\n";
+    }
+    file.close();
+    ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
+    EXPECT_TRUE(ConfigDB_Load(path)) << from;
+    for (const SettingComplaint& complaint : SettingNames_Check()) {
+        EXPECT_FALSE(complaint.reason.starts_with("is unknown"))
+            << complaint.name << " in " << from;
+    }
+    ConfigDB_Exit();
 }
 
 const std::regex kLine(R"re((?:^|\n)([.A-Za-z][\w.:-]*) = ")re");

@@ -21,6 +21,7 @@
 #include "qev/main/config/configLayers.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "zorad/modules/Upgrade.h"
@@ -308,8 +309,8 @@ bool UpgradeLate_PowerOn() {
 // Runs before UpgradePowerOffCb, while it is still known why the machine stops.
 void UpgradeLate_PowerOff(Device*) {
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
-        powerOffKind = theCurrentVM->restartPending || rebootForUpgrade ? PowerOffKind::Reset
-                                                                        : PowerOffKind::PowerOff;
+        powerOffKind = PowerCycle_IsMoreToCome() || rebootForUpgrade ? PowerOffKind::Reset
+                                                                     : PowerOffKind::PowerOff;
     }
 }
 

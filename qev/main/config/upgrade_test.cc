@@ -22,6 +22,7 @@ bool askForTools;
 bool refuse;
 bool toolsHaveLeft;
 int resets;
+bool restarts;
 unsigned answer;
 
 std::vector<std::string> IdsOf(const MsgList& messages) {
@@ -50,7 +51,7 @@ class Upgrade : public machineTest::Machine {
     }
     // As the module table and the device list do it.
     void PowerOffMachine(bool restart) {
-        theCurrentVM->restartPending = restart;
+        restarts = restart;
         PowerOffModule("UpgradeLate");
         PowerOff();
         theCurrentVM = new VM;
@@ -71,6 +72,7 @@ constexpr char kAlways[] =
 }  // namespace
 
 CheckpointMode Checkpoint_GetMode() { return mode; }
+bool PowerCycle_IsMoreToCome() { return restarts; }
 bool Tools_IsoImageExists() { return true; }
 bool Tools_GetAppStatus(const std::string&, int* status, bool* leftCleanly) {
     *status = toolsHaveLeft ? 0 : 1;

@@ -29,7 +29,6 @@
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/devicePowerOnInt.h"
 #include "qev/main/powerCycle.h"
-#include "qev/main/vm.h"
 #include "qev/operations/operations.h"
 
 namespace {
@@ -137,7 +136,7 @@ void Schedule(int64_t delayUs) {
 }
 
 void Retry(int64_t delayUs, MsgList messages) {
-    if (retriesLeft > 0 && theCurrentVM != nullptr && theCurrentVM->runState != VM_STOPPED) {
+    if (retriesLeft > 0 && !PowerCycle_HasStopped()) {
         retriesLeft--;
         ticket.Answer([] {});
         Schedule(delayUs);

@@ -8,7 +8,7 @@
 #include "lib/poll/poll.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/vm.h"
+#include "qev/main/powerCycle.h"
 
 struct LED {
     int id;
@@ -32,7 +32,7 @@ void Publish(void*);
 
 void SchedulePublisher() {
     // Once the machine has stopped, the word stays set until the next power-on.
-    if (!scheduled.exchange(true) && theCurrentVM->runState != VM_STOPPED) {
+    if (!scheduled.exchange(true) && !PowerCycle_HasStopped()) {
         Poll_CallbackRTime(Publish, nullptr, kPublishIntervalUs, false, nullptr);
     }
 }

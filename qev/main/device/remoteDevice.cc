@@ -45,8 +45,8 @@
 #include "qev/calls/usb.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/remoteDeviceInt.h"
+#include "qev/main/powerCycle.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
 
 namespace {
 
@@ -134,7 +134,7 @@ void Unlink(const Connection& connection) {
 }
 
 DeviceConnectResult DisconnectDevice(Device* device) {
-    const bool stopped = theCurrentVM->runState == VM_STOPPED;
+    const bool stopped = PowerCycle_HasStopped();
     if (!stopped) {
         Device_Lock(device);
     }
