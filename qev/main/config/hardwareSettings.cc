@@ -46,7 +46,7 @@ std::optional<Setting> Parse(const std::string& name) {
         const bool isKey = StrUtil_EqualsNoCase(key, setting.name);
         switch (setting.of) {
             case HardwareOf::Machine:
-            case HardwareOf::System:
+            case HardwareOf::MachineWithoutHotPlug:
                 return StrUtil_EqualsNoCase(name, setting.name);
             case HardwareOf::AdapterOrDisk:  // some adapters are always there
                 return isKey && (isDisk || (isAdapter && instance >= row->fixedCount));
@@ -115,7 +115,7 @@ bool HardwareSettings_MustWait(const std::string& name, const std::string& value
     switch (setting->of) {
         case HardwareOf::Machine:
         case HardwareOf::AdapterOrDisk:
-        case HardwareOf::System:
+        case HardwareOf::MachineWithoutHotPlug:
             return !MeansTheSame(value, WhatGuestHas(*setting, name));
         case HardwareOf::Adapter:
             return HasAdapter(*setting);
@@ -189,7 +189,9 @@ void HardwareSettings_ForgetWaiting() {
     Dictionary_Iterate(
         HardwareSettings_CopyWaiting().get(),
         [](const std::string& name, const std::string&, int) {
-            ConfigDB_ForgetAtPowerOn(name);
+            if (Parse(name)->of != HardwareOf::MachineWithoutHotPlug) {
+                ConfigDB_ForgetAtPowerOn(name);
+            }
             return true;
         },
         false);
