@@ -1,5 +1,6 @@
 #include "devices/firmware/biosConfig.h"
 
+#include <memory>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,7 @@
 #include "qev/calls/chipset.h"
 #include "qev/calls/disk.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/hardwareSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
@@ -357,12 +359,12 @@ bool PowerOn() {
 }
 
 void FieldsGet(Device*, BiosFields* fields) {
-    CfgView* const config = ConfigDB_GetCfgView();
+    const std::unique_ptr<CfgView> config = HardwareSettings_NewView();
     *fields = {
         .firmware = static_cast<BiosFields::FirmwareType>(
-            CfgView_GetEnum(config, kFirmwareKey, kFirmwareTypes)),
+            CfgView_GetEnum(config.get(), kFirmwareKey, kFirmwareTypes)),
         .networkBootProtocol = static_cast<BiosFields::NetworkBootProtocol>(
-            CfgView_GetEnum(config, kProtocolKey, kProtocols)),
+            CfgView_GetEnum(config.get(), kProtocolKey, kProtocols)),
         .biosBootDelay = config->GetInt32(0, kBootDelayKey),
         .biosBootRetryDelay = config->GetInt32(kDefaultRetryDelayMs, kRetryDelayKey),
         .biosBootDeviceClasses = config->GetString(nullptr, kClassesKey),
@@ -373,6 +375,18 @@ void FieldsGet(Device*, BiosFields* fields) {
         .efiLegacyBootEnabled = config->GetBool(false, kLegacyBootKey),
         .efiSecureBootEnabled = config->GetBool(false, "uefi.secureBoot.enabled"),
     };
+}
+
+bool SetFirmware(Device*, BiosFields::FirmwareType type) {
+    const bool isEFI = type == BiosFields::FIRMWARE_EFI;
+    if (isEFI && !FlashRam_HasEFIImage()) {
+        return false;
+    }
+    if (HardwareSettings_Postpone(kFirmwareKey, isEFI ? "efi" : "bios")) {
+        Commit();
+        return true;
+    }
+    return SetEnum(kFirmwareKey, kFirmwareTypes, type);
 }
 
 template <const char* key>
@@ -395,11 +409,7 @@ const ZoradVTable_Bios _zoradvtable_Bios = {
     .SetBiosBootOrder = {.sync = kTextSetter<kBootOrderKey>},
     .SetBiosHddOrder = {.sync = kTextSetter<kHddOrderKey>},
     .SetEFILegacyBootEnabled = {.sync = kFlagSetter<kLegacyBootKey>},
-    .SetFirmware = {.sync =
-                        [](Device*, BiosFields::FirmwareType type) {
-                            return (type != BiosFields::FIRMWARE_EFI || FlashRam_HasEFIImage()) &&
-                                   SetEnum(kFirmwareKey, kFirmwareTypes, type);
-                        }},
+    .SetFirmware = {.sync = SetFirmware},
     .SetNetworkBootProtocol = {.sync =
                                    [](Device*, BiosFields::NetworkBootProtocol protocol) {
                                        return SetEnum(kProtocolKey, kProtocols, protocol);

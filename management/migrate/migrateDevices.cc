@@ -216,7 +216,9 @@ bool MigrateDevices_TakeOver(const MigrateSpec& spec, MsgList* messages) {
     for (const HardwareSetting& row : kHardwareSettings) {
         const std::string name(row.name);
         const std::string value = Setting(spec, name);
-        if (row.of == HardwareOf::Machine && !value.empty()) {
+        const bool isMachines =
+            row.of == HardwareOf::Machine || row.of == HardwareOf::MachineWithoutHotPlug;
+        if (isMachines && !value.empty()) {
             ConfigDB_SetText(value.c_str(), "%s", name.c_str());
         }
     }

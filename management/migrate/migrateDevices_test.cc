@@ -38,6 +38,7 @@ std::string Get(const char* name) { return ConfigDB_GetString("unset", "%s", nam
 
 TEST_F(MigrateDevices, HasTheDevicesThatTheGuestKnows) {
     const MigrateSpec spec = {.machine = {{"memsize", "512"},
+                                          {"cpuid.coresPerSocket", "2"},
                                           {"annotation", "theirs"},
                                           {"sata0.present", "TRUE"},
                                           {"sata0.pciSlotNumber", "35"},
@@ -67,6 +68,7 @@ TEST_F(MigrateDevices, HasTheDevicesThatTheGuestKnows) {
         const char* name;
         std::string value;
     } kRows[] = {{"memsize", "512"},
+                 {"cpuid.coresPerSocket", "2"},
                  {"annotation", "ours"},
                  {"sata0.pciSlotNumber", "35"},
                  {"sata0:0.fileName", "old.vuvu"},

@@ -54,7 +54,7 @@ TEST(Client, KeepsAMachineThatCantResumeWithItsSettings) {
     RealMachine machine("memsize = 256\nmem.hotadd = TRUE\n");
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));
-    EXPECT_TRUE(machine.Ask("ConfigParams.SetEntry name=guestOS value=none"));
+    EXPECT_TRUE(machine.Ask("ConfigParams.SetEntry name=mce.enable value=FALSE"));
     testing::TestPartResultArray refusals;
     {
         const testing::ScopedFakeTestPartResultReporter reporter(&refusals);
@@ -62,12 +62,11 @@ TEST(Client, KeepsAMachineThatCantResumeWithItsSettings) {
     }
     ASSERT_GT(refusals.size(), 0);
     EXPECT_THAT(refusals.GetTestPartResult(0).message(), HasSubstr("Hot-add of 'memory' failed."));
-    const std::optional<size_t> end = machine.AwaitLog("have their old values again: guestOS.");
+    const std::optional<size_t> end = machine.AwaitLog("have their old values again: mce.enable.");
     ASSERT_TRUE(end && machine.AwaitLog("Resumed listening for new Zorad connections", *end));
     EXPECT_THAT(machine.Ask("Chipset"), Optional(HasSubstr("memorySize: 256\n")));
-    EXPECT_THAT(
-        RunOnHost("cat " + machine.Path("vm.qev")),
-        Optional(AllOf(HasSubstr("guestOS = \"debian10-64\""), HasSubstr("memsize = \"256\""))));
+    EXPECT_THAT(RunOnHost("cat " + machine.Path("vm.qev")),
+                Optional(AllOf(Not(HasSubstr("mce.enable")), HasSubstr("memsize = \"256\""))));
     EXPECT_TRUE(machine.Ask("PowerState.PowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
 }

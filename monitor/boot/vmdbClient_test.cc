@@ -644,20 +644,21 @@ ethernet0.connectionType = "nat"
     expectFile(&Change::after);
 }
 
-// Hot plug suspends the guest, which can't go on as another system.
+// Hot plug suspends the guest, which can't go on without registers that it has.
 TEST_F(VmdbClientTest, TheGuestOutlivesASettingThatDoesNotSuitIt) {
     RealMachine machine("memsize = \"128\"\nmem.hotadd = \"TRUE\"\n");
     ASSERT_TRUE(machine.Start());
     VmdbClient client;
     ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
     ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
-    const std::string before = client.Get("qev/cfgState/val/guestOS");
-    EXPECT_TRUE(client.Await(Configure(client, "-1", "guestOS", "none") + "status", "done"));
-    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("guestOS = \"none\""));
+    EXPECT_EQ(client.Request("qev/rawCfgState",
+                             {{"val/all/#0/key", "mce.enable"}, {"val/all/#0/value", "FALSE"}}),
+              "done");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("mce.enable = \"FALSE\""));
     Configure(client, "-1", "dev/#_memory/class/memory/sizeMb", "256");
     EXPECT_TRUE(machine.AwaitLog("msg.config.takenBack"));
-    EXPECT_TRUE(client.Await("qev/cfgState/val/guestOS", before));
     EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}}), "done");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), Not(HasSubstr("mce.enable")));
 }
 
 TEST_F(VmdbClientTest, HasTheRightsOfItsUser) {

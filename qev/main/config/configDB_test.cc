@@ -465,6 +465,9 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
         {"scsi0:1.present", nullptr, true},
         {"memsize", "64", true},
         {"numVCPUs", "1", false},
+        {"firmware", "efi", true},
+        {"Firmware", nullptr, false},  // the guest has the default
+        {"vhv.enable", "no", false},
         {"serial0.present", "TRUE", false},
         {"fileName", "b", false},
         {"", "b", false},

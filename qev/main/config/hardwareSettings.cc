@@ -27,7 +27,9 @@ struct Setting {
     std::string byDefault;
 
     // The tree shows what the guest has of the others.
-    bool IsShownAsWanted() const { return of == HardwareOf::Adapter || of == HardwareOf::Disk; }
+    bool IsShownAsWanted() const {
+        return of != HardwareOf::Machine && of != HardwareOf::AdapterOrDisk;
+    }
 };
 
 // Empty for all that tells nothing of hardware. The machine may lack the device.
@@ -44,6 +46,7 @@ std::optional<Setting> Parse(const std::string& name) {
         const bool isKey = StrUtil_EqualsNoCase(key, setting.name);
         switch (setting.of) {
             case HardwareOf::Machine:
+            case HardwareOf::MachineWithoutHotPlug:
                 return StrUtil_EqualsNoCase(name, setting.name);
             case HardwareOf::AdapterOrDisk:  // some adapters are always there
                 return isKey && (isDisk || (isAdapter && instance >= row->fixedCount));
@@ -112,6 +115,7 @@ bool HardwareSettings_MustWait(const std::string& name, const std::string& value
     switch (setting->of) {
         case HardwareOf::Machine:
         case HardwareOf::AdapterOrDisk:
+        case HardwareOf::MachineWithoutHotPlug:
             return !MeansTheSame(value, WhatGuestHas(*setting, name));
         case HardwareOf::Adapter:
             return HasAdapter(*setting);
@@ -185,7 +189,9 @@ void HardwareSettings_ForgetWaiting() {
     Dictionary_Iterate(
         HardwareSettings_CopyWaiting().get(),
         [](const std::string& name, const std::string&, int) {
-            ConfigDB_ForgetAtPowerOn(name);
+            if (Parse(name)->of != HardwareOf::MachineWithoutHotPlug) {
+                ConfigDB_ForgetAtPowerOn(name);
+            }
             return true;
         },
         false);

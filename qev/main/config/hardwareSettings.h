@@ -17,11 +17,11 @@
 #include "lib/config/cfgView.h"
 #include "lib/dict/dictionary.h"
 
-// Whose setting it is: "memsize" is the machine's, "scsi0.virtualDev" an adapter's and
-// "scsi0:0.fileName" a disk's. The tree database's clients change the first two kinds by hot plug
-// (management/vmdb/cfgState.cc), so they see there what the guest has, and of the others what
+// Whose setting it is: "memsize" and "firmware" are the machine's, "scsi0.virtualDev" an adapter's
+// and "scsi0:0.fileName" a disk's. The tree database's clients change the first two kinds by hot
+// plug (management/vmdb/cfgState.cc), so they see there what the guest has, and of the others what
 // waits.
-enum class HardwareOf { Machine, AdapterOrDisk, Adapter, Disk };
+enum class HardwareOf { Machine, AdapterOrDisk, MachineWithoutHotPlug, Adapter, Disk };
 
 struct HardwareSetting {
     HardwareOf of;
@@ -33,6 +33,11 @@ inline constexpr HardwareSetting kHardwareSettings[] = {
     {HardwareOf::Machine, "numvcpus", "1"},
     {HardwareOf::Machine, "virtualHW.version", "1"},
     {HardwareOf::AdapterOrDisk, "present", "FALSE"},
+    {HardwareOf::MachineWithoutHotPlug, "guestOS", ""},  // many defaults go by it
+    {HardwareOf::MachineWithoutHotPlug, "firmware", "bios"},
+    {HardwareOf::MachineWithoutHotPlug, "uefi.secureBoot.enabled", "FALSE"},
+    {HardwareOf::MachineWithoutHotPlug, "cpuid.coresPerSocket", "1"},
+    {HardwareOf::MachineWithoutHotPlug, "vhv.enable", "FALSE"},
     {HardwareOf::Adapter, "virtualDev", ""},       // the first type of its class
     {HardwareOf::Adapter, "pciSlotNumber", "-1"},  // any that is free
     {HardwareOf::Adapter, "sharedBus", "none"},
@@ -57,6 +62,6 @@ bool HardwareSettings_Postpone(const std::string& name, const std::optional<std:
 void HardwareSettings_Remove(const std::string& device);
 
 DictionaryPtr HardwareSettings_CopyWaiting();  // by name: what clients of the tree see
-void HardwareSettings_ForgetWaiting();         // the next power-on is to have what the file says
+void HardwareSettings_ForgetWaiting();  // the next power-on is to have the devices of the file
 // The configuration as clients have made it, with what waits. For queries alone.
 std::unique_ptr<CfgView> HardwareSettings_NewView();
