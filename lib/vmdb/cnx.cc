@@ -333,14 +333,16 @@ VmdbError VmdbCnxRecvAndPump(VmdbCnx* cnx) {
         if (pipe->IsReceiving()) {
             return VMDB_SUCCESS;
         }
+        const bool wasSending = pipe->IsSending();
         const VmdbError result =
             pipe->RecvInitiate(IOReady<VmdbPipeDirection::Read>, VmdbCnxClientData(cnx));
         if (result < 0) {
             VmdbCnxDisconnect(cnx, result);
             return result;
         }
-        // With a message there while an answer is being written, the end of that goes on here.
-        if (result == VMDB_FALSE || pipe->IsSending()) {
+        // Messages and changes wait for the end of an answer that is being written. Whoever notices
+        // that end goes on with them, and it may have been noticed just now.
+        if (pipe->IsSending() || (result == VMDB_FALSE && !wasSending)) {
             return VMDB_SUCCESS;
         }
     }

@@ -95,9 +95,12 @@ class Publisher : public testing::Test {
         EXPECT_EQ(send(client.socket.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL),
                   std::ssize(bytes));
     }
-    // All tokens that have come, and "CLOSED" at the end of the stream.
     static Texts Received(const Client& client) {
         Run();
+        return Read(client);
+    }
+    // All tokens that have come, and "CLOSED" at the end of the stream.
+    static Texts Read(const Client& client) {
         VmdbPipeBuf& buffer = *client.received;
         Texts tokens;
         char bytes[65536];
@@ -407,6 +410,26 @@ TEST_F(Publisher, GoesOnBesideAPeerThatDoesNotRead) {
     }
     EXPECT_EQ(greetings, 1000);
     EXPECT_TRUE(hasLast);
+}
+
+// The end of a long answer can be noticed in several places. What has changed meanwhile follows.
+TEST_F(Publisher, TellsOfChangesThatComeWhileItWrites) {
+    constexpr int kSectionsPerRun = 64;
+    const std::string moreThanASocketTakes(300'000, 'a');
+    for (const int sections : {1, kSectionsPerRun, kSectionsPerRun + 1}) {
+        EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/str", moreThanASocketTakes), 0);
+        const Client client = Connect();
+        std::string requests;
+        for (int i = 1; i < sections; i++) {
+            requests += Message(kHello);
+        }
+        Send(client, requests + Message({"SUBSCRIBE", kNL, "/t/", kNL, kNL}));
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+        EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/str", "last"), 0);
+        Read(client);
+        EXPECT_THAT(Received(client) + Received(client), testing::Contains("last")) << sections;
+        EXPECT_EQ(VmdbDbRemoveCnx(db_.get(), client.path), 0);
+    }
 }
 
 TEST_F(Publisher, SurvivesWhateverIsSent) {
