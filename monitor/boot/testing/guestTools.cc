@@ -16,6 +16,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -714,10 +715,19 @@ int MakeVMCINoise(int count, uint32_t seed) {
     const uint64_t handle = uint64_t{seed} << 32 | context;
     Queues queues(8192);
     for (int i = 0; i < count; ++i) {
-        Bytes payload = random() % 4 == 0 ? queues.AllocRequest(handle) : Bytes(random() % 80);
+        const Bytes plain = random() % 4 == 0 ? queues.AllocRequest(handle) : Bytes(random() % 80);
+        Bytes payload = plain;
         for (uint8_t& byte : payload) {
             if (random() % 8 == 0) {
                 byte = static_cast<uint8_t>(random() % 3 != 0 ? random() % 16 : random());
+            }
+        }
+        // The machine writes to the pages that a request names, which could be this program's own.
+        // So other numbers than those of the queues are beyond the guest's memory.
+        constexpr size_t kPageNumbers = 40;
+        for (size_t end = kPageNumbers + 4; end <= payload.size(); end += 4) {
+            if (!std::equal(&payload[end - 4], &payload[end - 1] + 1, &plain[end - 4])) {
+                payload[end - 1] = 0xFF;
             }
         }
         if (payload.size() == 32) {
