@@ -15,7 +15,7 @@ WebRequest Compare(std::string_view text, std::string_view expected) {
                                                                 : WebRequest::Possible;
 }
 
-// "METHOD TARGET HTTP/1.1\r\n"
+// "METHOD /TARGET HTTP/1.1\r\n"
 WebRequest JudgeLine(std::string_view text) {
     const size_t method = text.find_first_not_of(kOfMethods);
     if (method == text.npos) {
@@ -25,6 +25,9 @@ WebRequest JudgeLine(std::string_view text) {
         return WebRequest::No;
     }
     text.remove_prefix(method + 1);
+    if (Compare(text, "/") == WebRequest::No) {
+        return WebRequest::No;
+    }
     const auto isOfTarget = [](char c) { return c > ' ' && c <= '~'; };
     const size_t target = std::ranges::find_if_not(text, isOfTarget) - text.begin();
     return target == text.size() ? WebRequest::Possible

@@ -16,8 +16,9 @@ enum class WebRequest {
     No,
 };
 
-// A request that doesn't fit into one segment of TCP comes in pieces of at least this size. Nobody
-// else says so much in a form that a request has, too.
+// A request that doesn't fit into one segment of TCP comes in pieces of at least this size. Others
+// seldom say so much in a form that a request has, too. "echo /9j/4AAQ… | base64 -d" does, until
+// the second blank, so look at all that has come.
 inline constexpr size_t kMostOfPossibleWebRequest = 1024;
 
 // `start` is all that has come on the connection. Beyond that size it doesn't stay "Possible".
