@@ -140,10 +140,11 @@ void SerialServer::OnArrival(void* stream) {
 
 // What a person types goes on at once, so the start of a request may, too, but not its first line.
 bool SerialServer::IsBrowser() {
+    constexpr size_t kMostOfLine = 16 << 10;  // that a program sends at once
     if (!start_ || HasEarlierInput()) {
         return false;
     }
-    char next[kMostOfPossibleWebRequest];
+    char next[kMostOfLine];
     const ssize_t length = recv(Peer().Get(), next, sizeof next, MSG_PEEK);
     const WebRequest judgement =
         WebRequest_Judge(*start_ + std::string(next, std::max<ssize_t>(length, 0)));

@@ -469,6 +469,21 @@ std::optional<BatteryInfo> SumUp() {
 
 }  // namespace
 
+void Battery_ConvertToMilliampere(BatteryInfo* info) {
+    if (info->powerUnit == Unit::Milliampere) {
+        return;
+    }
+    info->powerUnit = Unit::Milliampere;
+    for (int32_t* value :
+         {&info->designCapacity, &info->lastFullCapacity, &info->remainingCapacity,
+          &info->presentRate, &info->designCapacityWarning, &info->designCapacityLow,
+          &info->capacityGranularity1, &info->capacityGranularity2}) {
+        if (info->designVoltageMV > 0 && *value > 0) {
+            *value = static_cast<int32_t>(int64_t{*value} * 1000 / info->designVoltageMV);
+        }
+    }
+}
+
 void Battery_Init() {
     const RecLockScope lock(BatteryLock());
     if (!initialised) {

@@ -41,6 +41,8 @@ struct BatteryInfo {
 
     bool operator==(const BatteryInfo&) const = default;
 };
+// Turns capacities and rates into mAh and mA, as far as the design voltage is known.
+void Battery_ConvertToMilliampere(BatteryInfo* info);
 
 struct BatteryStatus {
     BatteryCapacityState capacityState = BatteryCapacityState::Unknown;

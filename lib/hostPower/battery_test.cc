@@ -227,4 +227,16 @@ TEST_F(BatteryTest, NothingWithoutBatteriesOrSetting) {
     EXPECT_EQ(Battery_GetCount(), 0);
 }
 
+TEST_F(BatteryTest, ConvertsToMilliampere) {
+    BatteryInfo info = {.powerUnit = BatteryPowerUnit::Milliwatt,
+                        .designCapacity = 2000000,
+                        .presentRate = -1,
+                        .designVoltageMV = 10000};
+    Battery_ConvertToMilliampere(&info);
+    Battery_ConvertToMilliampere(&info);
+    EXPECT_EQ(info.powerUnit, BatteryPowerUnit::Milliampere);
+    EXPECT_EQ(info.designCapacity, 200000);
+    EXPECT_EQ(info.presentRate, -1);
+}
+
 }  // namespace

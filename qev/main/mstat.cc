@@ -47,11 +47,21 @@ struct Stat {
     std::string group;
     std::string name;
     MStatOptions options;
+    MStatCallpoints* callpoints;  // null: sampled through its function
     Data data;
 };
 
+}  // namespace
+
+struct MStatCallpoints {
+    std::vector<Stat*> stats;
+};
+
+namespace {
+
 bool paused = false;
 std::vector<std::unique_ptr<Stat>> stats;  // by group, then by name
+std::vector<std::unique_ptr<MStatCallpoints>> callpointLists;
 
 bool SameText(const std::string& a, std::string_view b) {
     return a.size() == b.size() && strncasecmp(a.data(), b.data(), b.size()) == 0;
@@ -66,20 +76,41 @@ int Compare(const Stat& stat, const std::string& group, const std::string& name)
 
 bool Rests(const Stat& stat) { return paused && (stat.options.flags & MSTAT_CHECKPOINTED) != 0; }
 
-void MStatSample(void* clientData) {
-    auto* stat = static_cast<Stat*>(clientData);
-    const uint64_t sample = stat->options.sample(stat->options.data);
+void MStatAddSample(Stat* stat, uint64_t sample) {
     if (Rests(*stat)) {
         return;
     }
     Data& data = stat->data;
-    data.value = data.points[data.index] = sample;
+    data.points[data.index] += sample;
+    if ((stat->options.flags & MSTAT_TOTAL) != 0) {
+        data.value += sample;
+    }
+}
+
+void MStatPublish(void* clientData) {
+    auto* stat = static_cast<Stat*>(clientData);
+    if (Rests(*stat)) {
+        return;
+    }
+    Data& data = stat->data;
+    if ((stat->options.flags & MSTAT_TOTAL) == 0) {
+        data.value = data.points[data.index];
+    }
     QEVVmdb_UpdateMStat(stat->group, stat->name, std::to_string(data.value));
     data.index = (data.index + 1) % data.points.size();
     data.filled = std::min(data.filled + 1, stat->options.dataPoints);
     data.points[data.index] = 0;
 }
 
+void MStatSample(void* clientData) {
+    auto* stat = static_cast<Stat*>(clientData);
+    MStatAddSample(stat, stat->options.sample(stat->options.data));
+    MStatPublish(stat);
+}
+
+PollCallbackFn TimerOf(const Stat& stat) {
+    return stat.callpoints != nullptr ? MStatPublish : MStatSample;
+}
 uint32_t TimerFlagsOf(const Stat& stat) {
     const bool untilPowerOff = (stat.options.flags & MSTAT_UNTIL_POWER_OFF) != 0;
     return PollFlagPeriodic | (untilPowerOff ? PollFlagRemoveAtPowerOff : 0u);
@@ -87,7 +118,8 @@ uint32_t TimerFlagsOf(const Stat& stat) {
 
 // ---- Creation and removal -----------------------------------------------------------------------
 
-bool MStatCreateStat(const MStatOptions& options, const char* format, va_list arguments) {
+bool MStatCreateStat(MStatCallpoints* callpoints, const MStatOptions& options, const char* format,
+                     va_list arguments) {
     constexpr size_t kMaxName = 1023;
     const std::string fullName = Str_VasprintfOrPanic(format, arguments);
     VERIFY(fullName.size() <= kMaxName);
@@ -107,27 +139,39 @@ bool MStatCreateStat(const MStatOptions& options, const char* format, va_list ar
     }
     Data data = {.value = options.value, .points = {}};
     data.points.resize(size_t{options.dataPoints} + 1);
-    Stat* stat = stats.insert(place, std::make_unique<Stat>(group, name, options, data))->get();
+    Stat* stat =
+        stats.insert(place, std::make_unique<Stat>(group, name, options, callpoints, data))->get();
     if (options.intervalSeconds != 0) {
         const PollStatus status =
-            Poll_Callback(PollMaskMain, TimerFlagsOf(*stat), MStatSample, stat, PollRTime,
+            Poll_Callback(PollMaskMain, TimerFlagsOf(*stat), TimerOf(*stat), stat, PollRTime,
                           int64_t{options.intervalSeconds} * 1'000'000, nullptr);
         VERIFY(status == PollSuccess);  // only descriptors can be refused
-        if ((options.flags & MSTAT_SAMPLE_AT_ONCE) != 0) {
+        if (callpoints != nullptr) {
+            callpoints->stats.push_back(stat);
+        } else if ((options.flags & MSTAT_SAMPLE_AT_ONCE) != 0) {
             MStatSample(stat);
         }
     }
     return true;
 }
 
-void RemoveStatsUntil(MStatFlags end) {
-    std::erase_if(stats, [end](const std::unique_ptr<Stat>& stat) {
-        if ((stat->options.flags & end) == 0) {
+template <typename Condition>
+void RemoveStats(Condition condition) {
+    std::erase_if(stats, [&](const std::unique_ptr<Stat>& stat) {
+        if (!condition(*stat)) {
             return false;
         }
-        Poll_CallbackRemove(PollMaskMain, TimerFlagsOf(*stat), MStatSample, stat.get(), PollRTime);
+        Poll_CallbackRemove(PollMaskMain, TimerFlagsOf(*stat), TimerOf(*stat), stat.get(),
+                            PollRTime);
+        if (stat->callpoints != nullptr) {
+            std::erase(stat->callpoints->stats, stat.get());
+        }
         return true;
     });
+}
+
+void RemoveStatsUntil(MStatFlags end) {
+    RemoveStats([end](const Stat& stat) { return (stat.options.flags & end) != 0; });
 }
 
 // ---- Queries ------------------------------------------------------------------------------------
@@ -368,6 +412,7 @@ constexpr CheckpointGroupOps kCheckpointOps = {
 
 void MStat_PowerOff(Device* device) {
     RemoveStatsUntil(MSTAT_UNTIL_POWER_OFF);
+    callpointLists.clear();
     Device_DefaultPowerOff(device);
 }
 
@@ -393,9 +438,34 @@ constinit const std::span<const MStatFunction> MStat_DefaultFunctions = kDefault
 bool MStat_CreateStat(const MStatOptions& options, const char* nameFormat, ...) {
     va_list arguments;
     va_start(arguments, nameFormat);
-    const bool created = MStatCreateStat(options, nameFormat, arguments);
+    const bool created = MStatCreateStat(nullptr, options, nameFormat, arguments);
     va_end(arguments);
     return created;
+}
+
+MStatCallpoints* MStat_NewCallpoints() {
+    return callpointLists.emplace_back(std::make_unique<MStatCallpoints>()).get();
+}
+
+void MStat_Report(MStatCallpoints* callpoints, uint64_t value) {
+    for (Stat* stat : callpoints->stats) {
+        MStatAddSample(stat, value);
+    }
+}
+
+bool MStat_CreateCallpointStat(const MStatOptions& options, MStatCallpoints* callpoints,
+                               const char* nameFormat, ...) {
+    MStatOptions fed = options;
+    fed.flags |= MSTAT_UNTIL_POWER_OFF;
+    va_list arguments;
+    va_start(arguments, nameFormat);
+    const bool created = MStatCreateStat(callpoints, fed, nameFormat, arguments);
+    va_end(arguments);
+    return created;
+}
+
+void MStat_RemoveGroup(const std::string& group) {
+    RemoveStats([&](const Stat& stat) { return SameText(stat.group, group); });
 }
 
 bool MStat_Query(const std::string& query, std::string* answer) {

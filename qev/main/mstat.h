@@ -17,6 +17,7 @@ enum MStatFlags : uint32_t {
     // Belongs to the machine: is paused with it, and is suspended and resumed with it. Its
     // name has at most 52 characters.
     MSTAT_CHECKPOINTED = 0x4,
+    MSTAT_TOTAL = 0x8,           // the published value is the sum of all samples
     MSTAT_SAMPLE_AT_ONCE = 0x10  // the first sample is taken when the statistic is created
 };
 
@@ -47,6 +48,18 @@ struct MStatOptions {
 // without regard to case.
 [[nodiscard]] bool MStat_CreateStat(const MStatOptions& options, const char* nameFormat, ...)
     __attribute__((format(printf, 2, 3)));
+
+// Statistics that are fed instead of sampled: a list hands each value to all of its statistics,
+// which publish what has come in during the interval. Lists and statistics go at power-off.
+struct MStatCallpoints;
+MStatCallpoints* MStat_NewCallpoints();
+void MStat_Report(MStatCallpoints* callpoints, uint64_t value);
+// `options` without a sample function.
+[[nodiscard]] bool MStat_CreateCallpointStat(const MStatOptions& options,
+                                             MStatCallpoints* callpoints, const char* nameFormat,
+                                             ...) __attribute__((format(printf, 3, 4)));
+
+void MStat_RemoveGroup(const std::string& group);
 
 // Answers a query, at most 2,047 bytes. Case doesn't matter.
 //

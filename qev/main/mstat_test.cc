@@ -139,6 +139,25 @@ TEST_F(MStatTest, Names) {
     EXPECT_THAT(TakeLog(), HasSubstr("Duplicate stat already found VM.Uptime"));
 }
 
+TEST_F(MStatTest, CallpointsFeedStatistics) {
+    MStatCallpoints* reads = MStat_NewCallpoints();
+    EXPECT_TRUE(MStat_CreateCallpointStat({.dataPoints = 2, .intervalSeconds = 5}, reads, "d.now"));
+    EXPECT_TRUE(MStat_CreateCallpointStat(
+        {.flags = MSTAT_TOTAL, .dataPoints = 2, .intervalSeconds = 5}, reads, "d.total"));
+    published.clear();
+    MStat_Report(reads, 3);
+    MStat_Report(reads, 4);
+    Tick(1);
+    MStat_Report(reads, 1);
+    Tick(1);
+    EXPECT_EQ(Ask("d.now[2]"), "min,max,mean,sum:1,7,4,8");
+    EXPECT_EQ(Ask("d.now"), "1");
+    EXPECT_EQ(Ask("d.total"), "8");
+    MStat_RemoveGroup("D");
+    MStat_Report(reads, 1);
+    EXPECT_EQ(Ask("devices"), "vm");
+}
+
 TEST_F(MStatTest, EndsWithTheMachineOrTheProcess) {
     EXPECT_TRUE(MStat_CreateStat(
         {.flags = MSTAT_UNTIL_EXIT, .intervalSeconds = 1, .sample = CountUp, .data = &count_},

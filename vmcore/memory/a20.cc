@@ -1,10 +1,13 @@
 #include "vmcore/memory/a20.h"
 
+#include <atomic>
+
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "vmcore/monitorAction.h"
 #include "vmcore/sharedArea.h"
+#include "vmcore/sharedState.h"
 
 namespace {
 
@@ -25,6 +28,7 @@ struct A20Device : Device {
     A20Device() : Device("A20", &kDeviceOps) {}
 
     Lines* const lines = SharedArea_GetPerVM<Lines>("a20Lines");
+    const std::atomic<uint8_t>* const enabled = kSharedA20Enabled.Get();
     Lines saved = {};  // as the last checkpoint has them
 };
 A20Device* a20 = nullptr;
@@ -88,5 +92,7 @@ void A20_SetFastGate(bool on) {
         TellMonitor();
     }
 }
+
+bool A20_IsEnabled() { return *a20->enabled != 0; }
 
 POWERON_ROW(135, "A20", PowerOn, nullptr);

@@ -12,3 +12,5 @@ void A20_SetGate(uint8_t value);
 // The chipset's own gate, at port 0x92, under the chipset's lock. Either gate turns the line on.
 bool A20_GetFastGate();
 void A20_SetFastGate(bool on);
+// What both gates come to, as the monitor last applied them.
+bool A20_IsEnabled();
