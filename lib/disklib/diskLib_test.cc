@@ -540,6 +540,31 @@ TEST_F(DiskLibTest, MakeDiskTurnsARawImageIntoASparseDisk) {
     EXPECT_EQ(std::filesystem::file_size(Path("d.vuvu")), 3u * 65536);
 }
 
+TEST_F(DiskLibTest, MakeDiskTakesNoGrowingImageForARawOne) {
+    const std::string makeDisk = std::filesystem::path(QEV_BINARY).parent_path() / "makeDisk";
+    if (!std::filesystem::exists(makeDisk)) {
+        GTEST_SKIP() << "makeDisk isn't built";
+    }
+    const std::string growing = "QFI\xfb" + std::string(508, '\0');
+    const struct {
+        const char* name;
+        std::string start;
+        const char* refusal;
+    } cases[] = {
+        {"growing", growing, "is no raw image. Convert it into one first\nFAILED"},
+        {"forged by its guest", growing.substr(0, 510) + "\x55\xaa", ""},
+        {"empty", "", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        WriteFile("image", c.start);
+        const std::string output = Shell(makeDisk + " new.vuvu 3 image");
+        EXPECT_EQ(output.empty(), std::string_view(c.refusal).empty());
+        EXPECT_THAT(output, HasSubstr(c.refusal));
+        Shell("rm -f new.vuvu");
+    }
+}
+
 TEST_F(DiskLibTest, MakeDiskGrowsDisksOnWhichNothingRelies) {
     const std::string makeDisk = std::filesystem::path(QEV_BINARY).parent_path() / "makeDisk";
     if (!std::filesystem::exists(makeDisk)) {
