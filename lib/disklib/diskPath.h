@@ -20,7 +20,8 @@ std::string DiskLibBaseName(std::string_view path);
 // A name that a descriptor has recorded: a relative one starts from its directory.
 std::string DiskLibPathBeside(std::string_view descriptorPath, const std::string& name);
 // Whether the file, with symbolic links resolved, is in the descriptor's own directory. A
-// descriptor may name any file of the host, and only these are deleted or renamed with it.
+// descriptor may name any file of the host, and only these are deleted, renamed or lengthened with
+// it.
 bool DiskLibLiesBeside(const std::string& descriptorPath, const std::string& file);
 
 // "a/disk.vuvu" with the tag "flat" is "a/disk-flat.vuvu".

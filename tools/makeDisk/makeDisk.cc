@@ -47,6 +47,17 @@ struct Image {
     uint64_t bytes = 0;
 };
 
+// Whether the image is of a kind that grows, of which other programs make many. Its tables would be
+// copied as if the guest had written them. An image with a boot sector is a raw one, whatever else
+// its guest has written there.
+bool IsGrowingImage(const Image& image) {
+    constexpr char kMagic[] = "QFI\xfb";
+    constexpr char kBootSignature[] = "\x55\xaa";  // ends the first sector
+    std::string start(DISKLIB_SECTOR_SIZE, '\0');
+    static_cast<void>(FileIO_Pread(image.file, start.data(), start.size(), 0));  // may be shorter
+    return start.starts_with(kMagic) && !start.ends_with(kBootSignature);
+}
+
 bool OpenImage(const std::string& path, uint64_t diskBytes, Image* image) {
     if (!Succeeded(
             DiskLib_MakeErrorFromFileIO(FileIO_Open(&image->file, path, FIO_READ, FIO_ACT_OPEN)),
@@ -56,6 +67,10 @@ bool OpenImage(const std::string& path, uint64_t diskBytes, Image* image) {
     const int64_t size = FileIO_Seek(image->file, 0, FIO_SEEK_END);  // of a block device too
     if (size < 0) {
         return Succeeded(DiskLib_MakeErrorFromFileIO(FIO_ERROR), path);
+    }
+    if (IsGrowingImage(*image)) {
+        fprintf(stderr, "makeDisk: %s is no raw image. Convert it into one first\n", path.c_str());
+        return false;
     }
     image->bytes = static_cast<uint64_t>(size);
     if (image->bytes > diskBytes) {

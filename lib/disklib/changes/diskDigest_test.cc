@@ -217,6 +217,8 @@ TEST_F(DiskDigest, IsAttachedAgainAndADamagedOneDoesNotKeepTheDiskShut) {
     EXPECT_EQ(DiskLib_DigestDiskAttach(Path("base.vuvu"), "", nullptr, DISKLIB_DIGEST_FORCE),
               DISKLIB_SUCCESS);
     EXPECT_EQ(State("base.vuvu"), "complete");
+    Shell("mkdir drive; mv base-digest.vuvu drive; ln -s drive/base-digest.vuvu .");
+    EXPECT_EQ(State("base.vuvu"), "complete");
 
     WriteFile("base-digest.vuvu", std::string(4096, '\xff'));
     const TestDisk disk = Open("base.vuvu");
