@@ -552,6 +552,7 @@ TEST_F(Serial, TakesOverFromTheProcessThatTheMachineLeaves) {
     Descriptor old(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
     setsockopt(old.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    setsockopt(old.Get(), SOL_SOCKET, SO_REUSEPORT, &on, sizeof on);
     ASSERT_EQ(bind(old.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name), 0);
     ASSERT_EQ(listen(old.Get(), 1), 0);
     EXPECT_FALSE(Connect("network", address));
@@ -561,6 +562,7 @@ TEST_F(Serial, TakesOverFromTheProcessThatTheMachineLeaves) {
     isDestination = false;
     RunPollLoop();
     old.Reset();
+    EXPECT_FALSE(port.IsFree());
     RunPollLoop();
     const Descriptor peer = ConnectTo(port);
     ASSERT_TRUE(peer);
