@@ -194,6 +194,7 @@ void StartServer(bool isLastAttempt) {
                           : MKSSocketListener_Start(ListenAddress(settings), settings.port);
     remoteMgr.isServerActive = error == ASOCKERR_SUCCESS;
     if (!remoteMgr.isServerActive && isLastAttempt) {
+        MKSSocketListener_Stop();
         ExplainFailure(settings, error);
     }
     MKSVmdb_NotifyVNCConfig(remoteMgr.isServerActive, settings, error);
@@ -212,8 +213,8 @@ void CloseConsoles(bool (*isWanted)(const Console&)) {
 }
 
 void StopServer() {
+    MKSSocketListener_Stop();
     if (remoteMgr.isServerActive) {
-        MKSSocketListener_Stop();
         remoteMgr.isServerActive = false;
         CloseConsoles([](const Console& it) { return it.info.source == MKSConsoleSource::Port; });
         MKSVmdb_NotifyVNCConfig(false, remoteMgr.settings, ASOCKERR_SUCCESS);

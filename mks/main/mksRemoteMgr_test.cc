@@ -32,6 +32,7 @@
 #include "mks/role/local/mksRoleLocal.h"
 #include "mks/swb/swbCursor.h"
 #include "mks/swb/swbScreenComp.h"
+#include "qev/calls/screen.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
 
@@ -501,6 +502,29 @@ TEST_F(RemoteDisplay, IsForItsUserAloneWithoutAPassword) {
     constexpr char kText[] = "Wrong VNC password from another user of this host";
     EXPECT_NE(log.find(kText), log.npos);
     EXPECT_EQ(log.find(kText), log.rfind(kText));
+}
+
+// The process that a moving machine leaves has its port until it ends.
+TEST_F(RemoteDisplay, TakesItsPortOver) {
+    const sockaddr_in address = {.sin_family = AF_INET,
+                                 .sin_port = htons(port_.Number()),
+                                 .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    TcpPortClaims claims;
+    Descriptor old(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(TcpPort_Listen(old.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address,
+                             &claims),
+              0);
+    claims.clear();
+    PowerOn();
+    EXPECT_THAT(told, HasSubstr("can't be opened"));
+    MKSRemoteMgr_StartIfEnabled();
+    old.Reset();
+    EXPECT_FALSE(port_.IsFree());
+    {
+        const MKSLockScope lock;
+        MKSRemoteMgr_Tick();
+    }
+    EXPECT_TRUE(Connect()->Open());
 }
 
 // Seconds since the last step, what happened, and how long the next connection then waits.

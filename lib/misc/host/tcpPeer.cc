@@ -252,6 +252,22 @@ bool TcpPeer_IsLoopback(const sockaddr& address) {
     return end && IsLoopback(*end);
 }
 
+bool TcpPeer_IsAwaited(const sockaddr& address) {
+    const std::optional<End> there = EndOf(address);
+    if (!there) {
+        return false;
+    }
+    const bool isIPv4 = IN6_IS_ADDR_V4MAPPED(&there->address);
+    const End nobody = {.address = isIPv4 ? MapIPv4(INADDR_ANY) : in6addr_any};
+    const End everywhere = {.address = nobody.address, .port = there->port};
+    const End loopback = {.address = isIPv4 ? MapIPv4(htonl(INADDR_LOOPBACK)) : in6addr_loopback,
+                          .port = there->port};
+    const End& asked = *there == everywhere ? loopback : *there;
+    // The kernel finds those who listen on all interfaces, too.
+    return AskFor(OpenInquiry(), asked, nobody, 0) || Search(asked, nobody) ||
+           Search(everywhere, nobody);
+}
+
 TcpPeer TcpPeer_Find(int socketFd) {
     constexpr int kSearches = 3;  // a row can be missed while others come and go
     const std::optional<End> here = GetEnd(socketFd, getsockname);

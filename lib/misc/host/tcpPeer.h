@@ -22,6 +22,10 @@ enum class TcpPeer {
 // Whether the address of a family of IP is one of the loopback interface's.
 bool TcpPeer_IsLoopback(const sockaddr& address);
 
+// Whether a process of this host listens there. Of all interfaces' address, whether one does so for
+// the loopback interface.
+bool TcpPeer_IsAwaited(const sockaddr& address);
+
 // Of an accepted connection. Take it before anything that the peer has sent is acted on. Any
 // thread; however many sockets the host has, it doesn't wait.
 //

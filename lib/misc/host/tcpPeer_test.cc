@@ -140,6 +140,19 @@ TEST(TcpPeer, TakesNobodyForItsUserAtAnOuterAddress) {
     EXPECT_EQ(Find(connection), TcpPeer::Stranger);
 }
 
+TEST(TcpPeer, KnowsWhereSomebodyListens) {
+    const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    Address at(AF_INET, kThisHost, 0);
+    socklen_t length = at.Length();
+    ASSERT_EQ(bind(listener.Get(), &at.any, length), 0);
+    ASSERT_EQ(getsockname(listener.Get(), &at.any, &length), 0);
+    EXPECT_FALSE(TcpPeer_IsAwaited(at.any));
+    ASSERT_EQ(listen(listener.Get(), 1), 0);
+    EXPECT_TRUE(TcpPeer_IsAwaited(at.any));
+    EXPECT_TRUE(TcpPeer_IsAwaited(Address(AF_INET, INADDR_ANY, at.v4.sin_port).any));
+    EXPECT_FALSE(TcpPeer_IsAwaited(Address(AF_INET, kAlsoThisHost, at.v4.sin_port).any));
+}
+
 // The kernel says "root" for a socket that is closed, and its last bytes can still be read.
 TEST(TcpPeer, DoesNotTrustWhoHasGone) {
     Connection connection = Connect(AF_INET, AF_INET);

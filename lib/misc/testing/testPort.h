@@ -25,6 +25,19 @@ class TestPort {
 
     uint16_t Number() const { return number_; }
 
+    // Whether another program would get it.
+    bool IsFree() const {
+        const int on = 1;
+        const sockaddr_in address = {.sin_family = AF_INET,
+                                     .sin_port = htons(number_),
+                                     .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        const Descriptor other(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        setsockopt(other.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        return bind(other.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) ==
+                   0 &&
+               listen(other.Get(), 1) == 0;
+    }
+
   private:
     const Descriptor fd_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     uint16_t number_;
