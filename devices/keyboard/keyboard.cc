@@ -377,19 +377,30 @@ bool Keyboard_HasQueueSpace() { return Keyboard_OutputRoom() >= kLargestKeyEvent
 
 void Keyboard_InsertKey(const MKSInputEvent& event) {
     const ExclLockScope lock(keyboard->keyboardLock.get());
-    keyboard->held.Update(event,
-                          [&event](uint32_t usage, bool down) { SendKey(event, usage, down); });
+    bool isPressed = false;
+    keyboard->held.Update(event, [&](uint32_t usage, bool down) {
+        SendKey(event, usage, down);
+        isPressed = isPressed || down;
+    });
     PassUnreadMouse();
     Update();
+    if (isPressed) {  // what was held when the guest fell asleep doesn't wake it by going up
+        MonitorAction_WakeFromPoweronSuspend();
+    }
 }
 
 // A position means nothing to this mouse; its buttons and wheel do.
 void Keyboard_InsertMouseEvent(const MKSMouseReport& report) {
     constexpr uint8_t kButtons = 0x07;
+    const int32_t x = report.absolute ? 0 : report.x;
+    const int32_t y = report.absolute ? 0 : report.y;
+    const uint8_t buttons = report.buttons & kButtons;
     const ExclLockScope lock(keyboard->keyboardLock.get());
-    keyboard->mouse.Move(report.absolute ? 0 : report.x, report.absolute ? 0 : report.y,
-                         -report.wheel, report.buttons & kButtons);
+    keyboard->mouse.Move(x, y, -report.wheel, buttons);
     Update();
+    if (x != 0 || y != 0 || report.wheel != 0 || buttons != 0) {
+        MonitorAction_WakeFromPoweronSuspend();
+    }
 }
 
 POWERON_ROW(137, "Keyboard", PowerOn, nullptr);
