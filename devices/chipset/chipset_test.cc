@@ -363,6 +363,11 @@ TEST_F(Chipset, OnlineStandbyLastsUntilTheGuestIsWoken) {
     EXPECT_THAT(TakeRequests(), IsEmpty());
     EXPECT_TRUE(MonitorPIIX4_IsAsleep(nullptr));
     MonitorAction_WakeFromPoweronSuspend();
+    bool othersSleep = false;
+    halvesGuest::duringCalls = [&] { othersSleep = MonitorPIIX4_IsAsleep(nullptr); };
+    EXPECT_FALSE(MonitorPIIX4_IsAsleep(nullptr));
+    halvesGuest::duringCalls = [] {};
+    EXPECT_TRUE(othersSleep) << "and could read a status of 0";
     EXPECT_FALSE(MonitorPIIX4_IsAsleep(nullptr));
     EXPECT_EQ(In(PMSTS, 2), 0x8100u);
     EXPECT_EQ(LineCount(kSCI), 1u);

@@ -24,6 +24,8 @@ namespace halvesGuest {
 inline constexpr uint64_t kApparentHz = 1'000'000'000;
 inline UserCallBlock callBlock;
 inline int runningVCPU = 0;  // the virtual CPU that the guest's accesses come from
+// What other virtual CPUs do before the process has served a call.
+inline std::function<void()> duringCalls = [] {};
 
 class Guest : public fakeGuest::Guest {
   protected:
@@ -123,5 +125,6 @@ class Guest : public fakeGuest::Guest {
 // Halves never look into their virtual CPU, which is null here.
 UserCallBlock* Monitor_GetCallBlock(MonitorVCPU*) { return &halvesGuest::callBlock; }
 void Monitor_Call(MonitorVCPU*, int number) {
+    halvesGuest::duringCalls();
     MonitorLoop_DispatchUserCall(&halvesGuest::callBlock, number);
 }
