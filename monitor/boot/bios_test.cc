@@ -448,6 +448,41 @@ TEST(BIOS, AnswersCalls) {
     }
 }
 
+// Any key that a program hears of ends a boot loader's countdown.
+TEST(BIOS, TellsProgramsOnlyOfKeysThatTheyKnow) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    const struct {
+        std::string usage;
+        std::string answer;
+    } kKeys[] = {
+        {"0x660007", ""},          // power
+        {"0x650007", ""},          // menu
+        {"0x680007", ""},          // F13
+        {"0x450007", "00005800"},  // F12
+        {"0x4C0007", "00005300"},  // delete
+        {"0x520007", "00004800"},  // up
+        {"0x580007", "00001C0D"},  // Enter of the keypad
+        {"0x040007", "00001E61"},  // A
+    };
+    std::string calls = ".byte 0x12; .long 0, 0, 0, 0\n";
+    std::string answers;
+    for (const auto& key : kKeys) {
+        if (!key.answer.empty()) {
+            calls += ".byte 0x16; .long 0, 0, 0, 0\n";
+            answers += key.answer + " 0{8} 0{8} 0{8} 0{8}\n";
+        }
+    }
+    RealMachine machine("memsize = 16\n" + kOnAHCI);
+    ASSERT_TRUE(MakeBootSector(machine, kCaller + calls + ".byte 0\n") && machine.Start());
+    ASSERT_TRUE(machine.Expect("\n"));  // it has begun
+    for (const auto& key : kKeys) {
+        EXPECT_TRUE(machine.Ask("MKS.SendKeyEvent hidcode=" + key.usage));
+    }
+    EXPECT_THAT(machine.Expect(".").value_or(""), testing::MatchesRegex(answers));
+}
+
 TEST(BIOS, MapsMemory) {
     const struct {
         const char* settings;
