@@ -94,6 +94,7 @@ void HotPlug(AHCIAdapter* adapter, AHCIPort* port, uint32_t kind) {
         CancelDelayedFis(port);
         port->present = 0;
         port->Regs()->sig = kAHCISigNone;
+        adapter->identities[port->number] = {};
     } else if (const SCSIDevice* const device = SCSI_GetDevice(adapter->bus, port->number)) {
         ShowDevice(adapter, port, device->disk);
     }

@@ -18,11 +18,21 @@ constexpr std::pair<const char*, uint32_t AHCIPortRegs::*> kPortRegisters[] = {
     {"regPxCI", &AHCIPortRegs::ci},     {"regPxSNTF", &AHCIPortRegs::sntf},
 };
 
+// Whether both describe the same disk or drive. A disk that has grown since the guest was saved is
+// the same: it keeps the size that the guest knows, since drivers give up one whose size changes.
+bool IsSameDevice(const ATAIdentity& a, const ATAIdentity& b) {
+    constexpr size_t kWWNWords = 4;
+    return a.words[ATA_ID_CONFIGURATION] == b.words[ATA_ID_CONFIGURATION] &&
+           std::equal(&a.words[ATA_ID_WWN], &a.words[ATA_ID_WWN + kWWNWords], &b.words[ATA_ID_WWN]);
+}
+
 AHCIAdapter* AdapterOf(void* data) { return static_cast<AHCIAdapter*>(static_cast<Device*>(data)); }
 
 void MovePort(CheckpointState* state, AHCIPort* port, ATAIdentity* identity) {
     const int i = static_cast<int>(port->number);
     AHCIPortRegs* const regs = port->Regs();
+    const ATAIdentity present = *identity;
+    const ATAGeometry presentGeometry = port->geometry;
     Checkpoint_Uint32(state, {"cmdIndex", i}, &port->cmdIndex);
     Checkpoint_Uint32(state, {"cmdsToIssue", i}, &port->cmdsToIssue);
     Checkpoint_Uint32(state, {"state", i}, &port->state);
@@ -51,6 +61,11 @@ void MovePort(CheckpointState* state, AHCIPort* port, ATAIdentity* identity) {
     Checkpoint_Uint8(state, {"initRfisPending", i}, &port->initRfisPending);
     Checkpoint_Block(state, {"identifyData", i}, identity->words.data(), kATAIdentifyLength);
     Checkpoint_Uint8(state, {"notify_status", i}, &identity->notifyStatus);
+    if (!IsSameDevice(*identity, present)) {
+        // The machine's file has another one for this port since. The guest finds it by a reset.
+        *identity = present;
+        port->geometry = presentGeometry;
+    }
     Checkpoint_Uint8(state, {"delayFisDelivery", i}, &port->delayFisDelivery);
     if (port->delayFisDelivery != 0) {
         Checkpoint_Int64(state, {"delayFisPostTime", i}, &port->delayFisPostTime);

@@ -20,8 +20,9 @@ class AHCI : public Guest {
         return "sata0.present = TRUE\nahci.port.hotplug.enabled = TRUE\n" + Disk("sata0:0") +
                Disc("sata0:1");
     }
-    void SetUp() override {
-        Start(Settings());
+    void SetUp() override { StartMachine(Settings()); }
+    void StartMachine(const std::string& settings) {
+        Start(settings);
         WriteConfig(BdfOf("sata0"), PCI_REG_BAR5, kRegisters);
         WriteConfig(BdfOf("sata0"), PCI_REG_COMMAND, kPCICommandMemory | kPCICommandBusMaster);
         Write(kRegisters + offsetof(AHCIRegs, ghc), 4, kAHCIGhcIE);
@@ -35,6 +36,18 @@ class AHCI : public Guest {
         Write(PORT(ie), 4, kAHCIIntrAll);
         Write(PORT(cmd), 4, kAHCICmdFRE | kAHCICmdST);
         TakeCauses();
+    }
+    void ResetLink(uint32_t port) {
+        StartPort(port);
+        Write(PORT(cmd), 4, kAHCICmdFRE);
+        Write(PORT(sctl), 4, kAHCIDetReset);
+        Write(PORT(sctl), 4, 0);
+        RunDelayed();
+        StartPort(port);
+    }
+    uint64_t IdentifiedSectors() {
+        Issue(ATA_IDENTIFY, 0, 0, 512);
+        return Peek<uint64_t>(kData + 2 * ATA_ID_CAPACITY_48);
     }
     uint32_t TakeCauses() {
         const auto causes = static_cast<uint32_t>(Read(PORT(is), 4));
@@ -124,10 +137,9 @@ TEST_F(AHCI, SendsMessagesInPlaceOfTheLine) {
 }
 
 TEST_F(AHCI, IdentifiesItsDisk) {
-    Issue(ATA_IDENTIFY, 0, 0, 512);
+    EXPECT_EQ(IdentifiedSectors(), kDiskSectors);
     const Bytes data = Data(512);
     EXPECT_EQ(std::accumulate(data.begin(), data.end(), 0) % 256, 0);
-    EXPECT_EQ(Peek<uint64_t>(kData + 2 * ATA_ID_CAPACITY_48), kDiskSectors);
     EXPECT_EQ(Peek<uint16_t>(kData + 2 * ATA_ID_QUEUE_DEPTH), kAHCISlots - 1);
 }
 
@@ -250,6 +262,53 @@ TEST_F(AHCI, GoesOnAfterAResume) {
     EXPECT_EQ(TakeCauses(), kAHCIIntrDHRS);
     Issue(ATA_READ_FPDMA_QUEUED, 9, 1, 512, 4);
     EXPECT_EQ(Data(512), Pattern(9 * 512, 512));
+}
+
+// Somebody has edited the suspended machine's file.
+TEST_F(AHCI, HasTheSizeOfAnotherDiskAfterAResume) {
+    constexpr uint64_t kSectors = 2 * kDiskSectors;
+    Disk("sata0:5", kSectors);
+    const std::string other =
+        "sata0:4.present = TRUE\nsata0:4.fileName = \"" + Path("sata0:5.vuvu") + "\"\n";
+    const struct {
+        const char* before;
+        std::string settings;
+        bool leaves;
+    } cases[] = {
+        {"nothing", "", false},
+        {"a CD-ROM drive",
+         "sata0:4.present = TRUE\nsata0:4.deviceType = cdrom-image\nsata0:4.fileName = \"" +
+             Path("disc.iso") + "\"\n",
+         false},
+        {"a disk", Disk("sata0:4"), false},
+        {"a disk without a name that has left", Disk("sata0:4") + "sata0:4.enableWWN = FALSE\n",
+         true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.before);
+        StartMachine(Settings() + c.settings);
+        if (c.leaves) {
+            HotRemove(StorageKind::SATA, 4);
+        }
+        ASSERT_EQ(Resume("sata0", Settings() + other + "sata0:4.enableWWN = FALSE\n"),
+                  CHECKPOINT_DONE);
+        ResetLink(4);
+        EXPECT_EQ(Read(PORT(ssts), 4) & kAHCIDetMask, 3u);
+        EXPECT_EQ(IdentifiedSectors(), kSectors);
+    }
+}
+
+// Linux gives up a disk whose size changes.
+TEST_F(AHCI, KeepsTheSizeThatTheGuestKnowsAcrossAResume) {
+    ASSERT_EQ(Resume("sata0", Settings(),
+                     [](TestCheckpoint* c) {
+                         const uint64_t sectors = kDiskSectors / 2;
+                         memcpy(&c->Bytes({"identifyData", 0})[2 * ATA_ID_CAPACITY_48], &sectors,
+                                sizeof sectors);
+                     }),
+              CHECKPOINT_DONE);
+    ResetLink(0);
+    EXPECT_EQ(IdentifiedSectors(), kDiskSectors / 2);
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "devices/disk/diskInt.h"
-#include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/user/msgList.h"
 #include "qev/calls/disk.h"
@@ -73,21 +72,15 @@ bool Disk_OpenAll(MsgList* messages) {
 }
 
 bool Disk_AwaitsSpace() {
-    const auto isOnFullHost = [](DiskHandle* disk) {
-        constexpr int64_t kScarceBytes = 16 << 20;
-        const std::optional<DiskBacking> backing = Disk_GetConfiguredBacking(disk->name);
-        const int64_t bytes =
-            backing ? File_GetFreeSpace(backing->fileName, FileMissing::UseParent) : -1;
-        return bytes >= 0 && bytes < kScarceBytes;
-    };
     bool opened = false;
     MsgList messages;
     const bool allOpen = Disk_OpenSome(
         [&](DiskHandle* disk) {
-            const bool wanted = isOnFullHost(disk);
+            if (Device_Lookup(disk->name) == nullptr) {
+                return false;  // it has left the machine, and is powered off soon
+            }
             disk->openError = DISKLIB_SUCCESS;
-            opened |= wanted;
-            return wanted;
+            return opened = true;
         },
         &messages);
     if (opened) {

@@ -285,6 +285,15 @@ bool NVMEShowNamespace(NVMEController* controller, uint32_t index, uint32_t unit
     return true;
 }
 
+void NVMEShowNewDisks(NVMEController* controller) {
+    for (uint32_t unit = 0; unit < kNVMEMaxNamespaces; unit++) {
+        if (SCSI_GetDevice(controller->bus, unit) != nullptr &&
+            !FindNamespace(*controller->shared, unit)) {
+            HotAdd(controller, unit);
+        }
+    }
+}
+
 std::optional<uint32_t> NVMe_GetNamespaceId(uint32_t number, uint32_t unit) {
     const NVMEController* const controller = FindController(number);
     if (controller == nullptr || unit >= kNVMEMaxNamespaces) {

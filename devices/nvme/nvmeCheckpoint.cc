@@ -39,10 +39,16 @@ bool CheckpointQueues(CheckpointState* state, NVMEController* controller) {
            shared->queuedEvents.count <= kNVMEMaxEvents;
 }
 
+// The guest knows the disks by their ids. Those that a power-on would give can be others, since the
+// machine's file may have got or lost disks after the guest was saved.
 bool CheckpointNamespaces(CheckpointState* state, NVMEController* controller) {
     NVMEShared* const shared = controller->shared;
+    const bool restoring = Checkpoint_IsRestoring();
+    if (!restoring) {
+        shared->hotAddRemoveDone = 1;
+    }
     Checkpoint_Uint8(state, "hotAddRemoveDone", &shared->hotAddRemoveDone);
-    if (shared->hotAddRemoveDone == 0) {
+    if (shared->hotAddRemoveDone == 0) {  // an older file
         return true;
     }
     Checkpoint_Uint32(state, "nn", &controller->numNamespaces);
@@ -50,12 +56,21 @@ bool CheckpointNamespaces(CheckpointState* state, NVMEController* controller) {
         NVMENamespace& space = shared->namespaces[i];
         uint32_t target = space.present != 0 ? space.target : kNoTarget;
         Checkpoint_Uint32(state, {"devIdx", i}, &target);
-        space.present = 0;
-        if (target != kNoTarget && !NVMEShowNamespace(controller, i, target)) {
+        if (target != kNoTarget && target >= kNVMEMaxNamespaces) {
             return false;
         }
+        if (restoring) {
+            space.present = 0;
+            NVMEShowNamespace(controller, i, target);
+        }
     }
-    return controller->numNamespaces <= kNVMEMaxNamespaces;
+    if (controller->numNamespaces > kNVMEMaxNamespaces) {
+        return false;
+    }
+    if (restoring) {
+        NVMEShowNewDisks(controller);
+    }
+    return true;
 }
 
 int32_t Checkpoint(CheckpointState* state, void* data) {

@@ -47,6 +47,8 @@ struct NVMEController : HBAAdapter {
 void NVME_Reset(Device* device);
 // Makes the unit's disk the namespace at that index. False when the bus has no disk there.
 bool NVMEShowNamespace(NVMEController* controller, uint32_t index, uint32_t unit);
+// Gives disks that are no namespace yet the next ids, as a hot add does.
+void NVMEShowNewDisks(NVMEController* controller);
 
 // nvmeIo.cc
 NVMEResult NVMEExecute(NVMEController* controller, uint16_t sqId, uint16_t slot);

@@ -283,6 +283,17 @@ TEST_F(NVMe, TellsOfARemovedDiskAndKeepsTheOtherIdsAcrossAResume) {
               CHECKPOINT_FAILED);
 }
 
+// The guest would write to the wrong disk.
+TEST_F(NVMe, KeepsIdsAcrossAResumeWithOtherDisks) {
+    std::string settings = Settings() + Disk("nvme0:0") + Disk("nvme0:3");
+    settings.replace(settings.find("1.present = TRUE"), 16, "1.present = FALSE");
+    ASSERT_EQ(Resume("nvme0", settings), CHECKPOINT_DONE);
+    const std::optional<uint32_t> ids[] = {3, {}, {}, 4, {}, 2};  // by unit; 1 was that of unit 1
+    for (uint32_t unit = 0; unit < std::size(ids); unit++) {
+        EXPECT_EQ(NVMe_GetNamespaceId(0, unit), ids[unit]) << unit;
+    }
+}
+
 }  // namespace
 
 DiskLibError DiskLib_Sync(DiskLibHandle*) {

@@ -141,6 +141,7 @@ DiskLibError DiskLib_MakeErrorFromErrno(int error) {
         case EMFILE:
             return DISKLIB_TOOMANYOPENFILES;
         case ENOSPC:
+        case EDQUOT:  // passes like a full disk
             return DISKLIB_NOSPACE;
         case ENAMETOOLONG:
             return DISKLIB_NAMETOOLONG;

@@ -12,8 +12,9 @@
 // False, with messages (may be null), when the host couldn't save what the guest has written. The
 // guest learns of that by its next flush.
 bool Disk_CloseAll(MsgList* messages = nullptr);
-// Whether the closed hard disks can't be opened for lack of space: their locks are files. Where the
-// host has little of it, opens those that can be. While the machine is stunned.
+// Opens the hard disks that are closed. True when the host has no space for that, as their locks
+// are files: then call it again later. A disk that fails for another reason stays closed, too, and
+// tells its reason when the machine goes on. While the machine is stunned.
 bool Disk_AwaitsSpace();
 // `adapter` is its index among all storage adapters, of which scsi0 to scsi3 are the first.
 int Disk_GetMaxTargetsOnAdapter(int adapter);
