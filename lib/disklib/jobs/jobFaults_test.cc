@@ -44,12 +44,19 @@ const Layout kSparse = {"Sparse", DiskLibMonolithicSparse{.grainSize = 16}};
 const Layout kSplit = {"Split", DiskLibSplitSparse{.grainSize = 16, .splitSize = 64}};
 const Layout kFlat = {"Flat", DiskLibMonolithicFlat{}};
 
+// Thousands of files are made and removed here, each of which can wait for a host's busy disk. In
+// memory they don't.
+std::filesystem::path PlaceInMemory() {
+    const char* const memory = "/dev/shm";
+    return access(memory, W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
+}
+
 class JobFaults : public DiskTest, public testing::WithParamInterface<Layout> {
   protected:
     static constexpr uint64_t kSectors = 128;
     static constexpr int kKilled = 99;
 
-    JobFaults() {
+    JobFaults() : DiskTest(PlaceInMemory()) {
         // Lock files have tests of their own, and would be most of the calls.
         diskLibMiscOptions.locking = false;
         diskLibMiscOptions.redoGrainSize = 16;
@@ -303,21 +310,20 @@ TEST_P(JobFaults, RenameAndReparentChild) {
 }
 
 TEST_P(UnsplitJobFaults, RenameWithCopy) {
-    char elsewhere[] = "/dev/shm/qevtest.XXXXXX";
-    if (File_GetBlockDevice("/dev/shm") == File_GetBlockDevice(directory_.Path()) ||
-        mkdtemp(elsewhere) == nullptr) {
+    const TestDirectory elsewhere;
+    if (File_GetBlockDevice(elsewhere.Path()) == File_GetBlockDevice(directory_.Path())) {
         GTEST_SKIP() << "no second file system";
     }
     staysInDirectory_ = false;
-    const std::string there = std::filesystem::relative(elsewhere, directory_.Path()) / "new.vuvu";
+    const std::string there =
+        std::filesystem::relative(elsewhere.Path(), directory_.Path()) / "new.vuvu";
     Torture([&] { return DiskLib_RenameWithCopy(Path("base.vuvu"), Path(there), nullptr); },
             [&](Outcome outcome) {
                 const bool copied = outcome == Outcome::Succeeded || Opens(there);
                 EXPECT_TRUE(Holds(copied ? there : "base.vuvu", base_));
-                std::filesystem::remove_all(elsewhere);
-                std::filesystem::create_directory(elsewhere);
+                std::filesystem::remove_all(elsewhere.Path());
+                std::filesystem::create_directory(elsewhere.Path());
             });
-    std::filesystem::remove_all(elsewhere);
 }
 
 TEST_P(UnsplitJobFaults, PathPrefixChange) {
@@ -403,36 +409,41 @@ TEST_P(UnsplitJobFaults, NewKeys) {
 }
 
 // A digest may be lost on the way, but must never be left with a wrong hash.
-class DigestFaults : public JobFaults {};
+class DigestFaults : public JobFaults {
+  protected:
+    DigestFaults() { AddChild("base.vuvu", "top.vuvu"); }
 
-TEST_P(DigestFaults, EnableAndCombine) {
-    AddChild("base.vuvu", "top.vuvu");
-    const auto expectSound = [&](const std::string& name) {
+    DiskLibError Enable() {
+        return DiskLib_DigestEnableWithOptions(Path("top.vuvu"), nullptr,
+                                               {.journalCoverage = 1 << 20});
+    }
+    DiskLibError Combine() {
+        return With("top.vuvu", kReadWrite | OPEN_NO_RDONLY_PARENTS | OPEN_REPAIR,
+                    [&](DiskLibHandle* disk) { return DiskLib_Combine(disk, 0, 2); });
+    }
+    void ExpectSound(const std::string& name) {
         std::vector<DigestMismatch> wrong;
         static_cast<void>(DiskLib_DigestCheck(Path(name), nullptr, {}, &wrong));
         EXPECT_TRUE(wrong.empty()) << name;
-    };
-    const auto enable = [&] {
-        return DiskLib_DigestEnableWithOptions(Path("top.vuvu"), nullptr,
-                                               {.journalCoverage = 1 << 20});
-    };
-    const auto combine = [&] {
-        return With("top.vuvu", kReadWrite | OPEN_NO_RDONLY_PARENTS | OPEN_REPAIR,
-                    [&](DiskLibHandle* disk) { return DiskLib_Combine(disk, 0, 2); });
-    };
-    const auto check = [&](Outcome) {
+    }
+    void Check() {
         EXPECT_TRUE(Holds("top.vuvu", top_));
-        expectSound("top.vuvu");
-        expectSound("base.vuvu");
+        ExpectSound("top.vuvu");
+        ExpectSound("base.vuvu");
         // Nor may it stand in the way.
-        EXPECT_EQ(combine(), DISKLIB_SUCCESS);
+        EXPECT_EQ(Combine(), DISKLIB_SUCCESS);
         EXPECT_TRUE(Holds("base.vuvu", top_));
-        expectSound("base.vuvu");
-    };
-    Torture(enable, check);
-    Restore(before_);
-    ASSERT_EQ(enable(), DISKLIB_SUCCESS);
-    Torture(combine, check);
+        ExpectSound("base.vuvu");
+    }
+};
+
+TEST_P(DigestFaults, Enable) {
+    Torture([&] { return Enable(); }, [&](Outcome) { Check(); });
+}
+
+TEST_P(DigestFaults, Combine) {
+    ASSERT_EQ(Enable(), DISKLIB_SUCCESS);
+    Torture([&] { return Combine(); }, [&](Outcome) { Check(); });
 }
 
 INSTANTIATE_TEST_SUITE_P(, DigestFaults, testing::Values(kSparse),

@@ -10,7 +10,9 @@
 #include "lib/disklib/create/childDisk.h"
 #include "lib/misc/testing/testShell.h"
 
-DiskTest::DiskTest() { EXPECT_TRUE(DiskLib_Init()); }
+DiskTest::DiskTest(const std::filesystem::path& parent) : directory_(parent) {
+    EXPECT_TRUE(DiskLib_Init());
+}
 DiskTest::~DiskTest() { DiskLib_Exit(); }
 
 void DiskTest::Create(const std::string& name, const DiskLibLayout& layout, uint64_t capacity) {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <set>
@@ -22,7 +23,8 @@ class DiskTest : public testing::Test {
   protected:
     static constexpr uint64_t kCapacity = 2048;  // 16 grains
 
-    DiskTest();
+    // `parent` is where the directory is made.
+    explicit DiskTest(const std::filesystem::path& parent = std::filesystem::temp_directory_path());
     ~DiskTest() override;
 
     std::string Path(const std::string& name) const { return directory_.Path(name); }

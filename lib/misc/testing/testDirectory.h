@@ -8,8 +8,9 @@
 
 class TestDirectory {
   public:
-    TestDirectory() {
-        std::string path = std::filesystem::temp_directory_path() / "qevtest.XXXXXX";
+    TestDirectory() : TestDirectory(std::filesystem::temp_directory_path()) {}
+    explicit TestDirectory(const std::filesystem::path& parent) {
+        std::string path = parent / "qevtest.XXXXXX";
         path_ = mkdtemp(path.data());
     }
     ~TestDirectory() {
