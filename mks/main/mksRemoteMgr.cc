@@ -406,7 +406,7 @@ void MKSRemoteMgr_Tick() {
     if (hasChanged) {
         MKSRole_PublishConnections();
     }
-    if (!remoteMgr.isServerActive && remoteMgr.startAttempts > 0) {
+    if (remoteMgr.settings.enabled && !remoteMgr.isServerActive && remoteMgr.startAttempts > 0) {
         remoteMgr.startAttempts--;
         StartServer(remoteMgr.startAttempts == 0);
     }

@@ -525,6 +525,14 @@ TEST_F(RemoteDisplay, TakesItsPortOver) {
         MKSRemoteMgr_Tick();
     }
     EXPECT_TRUE(Connect()->Open());
+
+    ConfigDB_SetBool(false, "RemoteDisplay.vnc.enabled");
+    Reload();
+    {
+        const MKSLockScope lock;
+        MKSRemoteMgr_Tick();
+    }
+    EXPECT_TRUE(port_.IsFree());
 }
 
 // Seconds since the last step, what happened, and how long the next connection then waits.
