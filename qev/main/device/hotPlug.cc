@@ -357,10 +357,7 @@ void HotAddDone(void* data, int status) {
     }
     Log("HotPlug: Hot-add of %s failed.\n", name->c_str());
     ConfigDB_SetBool(false, "%s.present", name->c_str());
-    const int slot = ConfigDB_GetInt32(-1, "%s.pciSlotNumber", name->c_str());
-    if (slot != -1) {
-        Devices_ReleaseSlot(*name, slot);
-    }
+    Devices_ReleaseSlot(*name);
     ConfigDB_WriteConfig();
 }
 
