@@ -284,10 +284,7 @@ int32_t CheckpointHotPlug(CheckpointState* checkpoint, void*) {
         Checkpoint_Bool(checkpoint, "configModified", &modified) && modified) {
         Log("Devices: Aborting migration, hotplug operation occured on  source after destination "
             "powered on.\n");
-        Msg_AppendAndPost(
-            MsgSeverity::Error,
-            "@&!*@*@(msg.devices.hotplugDuringMigration)The migration stopped because a hot-plug "
-            "operation occurred while the migration operation was in progress.\n");
+        Msg_AppendAndPost(MsgSeverity::Error, kHotPlugDuringMigration);
         return CHECKPOINT_FAILED;
     }
     return CHECKPOINT_DONE;
