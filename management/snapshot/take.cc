@@ -401,6 +401,7 @@ SnapshotError TakeWithState(Request* request, bool* lazy) {
 
 SnapshotError Take(Request* request, bool* lazy) {
     *lazy = false;
+    HBACommon_FinishRemovals();
     if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
         ToolsAllocMap_RetrieveAll();
         ToolsAllocMap_Done();

@@ -284,10 +284,7 @@ int32_t CheckpointHotPlug(CheckpointState* checkpoint, void*) {
         Checkpoint_Bool(checkpoint, "configModified", &modified) && modified) {
         Log("Devices: Aborting migration, hotplug operation occured on  source after destination "
             "powered on.\n");
-        Msg_AppendAndPost(
-            MsgSeverity::Error,
-            "@&!*@*@(msg.devices.hotplugDuringMigration)The migration stopped because a hot-plug "
-            "operation occurred while the migration operation was in progress.\n");
+        Msg_AppendAndPost(MsgSeverity::Error, kHotPlugDuringMigration);
         return CHECKPOINT_FAILED;
     }
     return CHECKPOINT_DONE;
@@ -357,10 +354,7 @@ void HotAddDone(void* data, int status) {
     }
     Log("HotPlug: Hot-add of %s failed.\n", name->c_str());
     ConfigDB_SetBool(false, "%s.present", name->c_str());
-    const int slot = ConfigDB_GetInt32(-1, "%s.pciSlotNumber", name->c_str());
-    if (slot != -1) {
-        Devices_ReleaseSlot(*name, slot);
-    }
+    Devices_ReleaseSlot(*name);
     ConfigDB_WriteConfig();
 }
 

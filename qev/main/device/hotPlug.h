@@ -33,6 +33,11 @@ enum HotPlugStatus : int {
     HOTPLUG_ROLLED_BACK = -48,
 };
 
+// Why a move ends when a device comes or goes meanwhile.
+inline constexpr char kHotPlugDuringMigration[] =
+    "@&!*@*@(msg.devices.hotplugDuringMigration)The migration stopped because a hot-plug operation "
+    "occurred while the migration operation was in progress.\n";
+
 using HotPlugDoneFn = void (*)(void* data, int status, const MsgList& messages);
 using HotPlugActionDoneFn = void (*)(void* data, int status);
 
