@@ -62,9 +62,10 @@ class Input : public fakeGuest::Guest {
     Bytes Read(size_t most = SIZE_MAX) {
         nowUs += 20'000;
         Bytes bytes;
+        const auto waits = [&] { return (In(0x64, 1) & 1) != 0; };
         do {
             RunDue();
-            while (bytes.size() < most && (In(0x64, 1) & 1) != 0) {
+            while (bytes.size() < most && (waits() || waits())) {  // a pause is no end
                 bytes.push_back(static_cast<uint8_t>(In(0x60, 1)));
             }
         } while (bytes.size() < most && IsDue());
