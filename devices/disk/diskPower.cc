@@ -209,9 +209,12 @@ bool MayWriteForOthers(const std::string& path, const std::string& redoLog) {
 bool MayWriteFile(const DiskHandle* disk, const NeededFiles& needed) {
     const char* const name = disk->name.c_str();
     const std::optional<DiskBacking> backing = Disk_GetConfiguredBacking(disk->name);
-    if (!backing || DiskIsNonPersistent(backing->mode) ||
-        ConfigDB_GetBool(false, "%s.readOnlyNbd", name)) {
-        return true;  // or DiskDDB explains the failure
+    if (!backing) {
+        Msg_Reset(false);
+        return true;  // DiskDDB fails for the same reason, and tells it
+    }
+    if (DiskIsNonPersistent(backing->mode) || ConfigDB_GetBool(false, "%s.readOnlyNbd", name)) {
+        return true;
     }
     const std::string path = File_FullPath(backing->fileName).value_or(backing->fileName);
     const auto file = needed.find(path);

@@ -865,6 +865,25 @@ TEST_F(TapNetwork, GoesOnWhenTheAdministratorHasRestartedTheNetwork) {
     Ip("link del vmnet1-0 && ip link del vmnet1");
 }
 
+TEST_F(TapNetwork, MachinesLeaveTheBridgeItsAddress) {
+    const auto hasAddress = [](const std::string& address) {
+        Ip("link show vmnet1 | grep -q " + address);
+    };
+    const Settings hostOnly = {{"connectionType", "hostonly"}};
+    Ip("link add vmnet1 up type bridge");
+    Ip("link add up0 address fc:00:00:00:00:01 master vmnet1 type veth peer name far0");
+    Start(hostOnly);
+    hasAddress("fc:00:00:00:00:01");
+    Ip("link del up0");
+    const std::string ofPorts = "fe:00:b0:c9:73:82";
+    hasAddress(ofPorts);
+    const MACAdapterPtr second = Create(1, hostOnly);
+    ASSERT_TRUE(MAC_Connect(second.get(), nullptr));
+    mac_.reset();
+    hasAddress(ofPorts);
+    Ip("link del vmnet1");
+}
+
 TEST_F(TapNetwork, ReportsAnAddressInUseOnce) {
     Start({{"connectionType", "hostonly"}});
     const MACAdapterPtr second = Create(1, {{"networkName", "VMnet1"}});

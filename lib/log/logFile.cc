@@ -209,13 +209,13 @@ bool FileOutput::Open() {
             Posix_Unlink(path_);
             return false;
         }
-        start_ = lseek(file_.Get(), 0, SEEK_END);
-        if (!Label()) {
-            file_ = {};
-            return false;
-        }
     }
-    size_ = lseek(file_.Get(), 0, SEEK_END);
+    start_ = size_ = lseek(file_.Get(), 0, SEEK_END);
+    // Without its label, nothing might mark a new file as a log that may be moved away.
+    if ((!append_ || start_ == 0) && !Label()) {
+        file_ = {};
+        return false;
+    }
     throttle_.SetBytes(size_);
     if (rotateSize_ > 0) {
         HostDescription();  // later labels are written while other threads wait for the log
@@ -437,7 +437,7 @@ bool FileOutput::WriteLines(const LogLineRecord& record, std::string_view text) 
 void FileOutput::TakeOver(LogOutput* former) {
     auto* old = static_cast<FileOutput*>(former);
     old->DisableThrottling();
-    if (!append_ && ftruncate(file_.Get(), start_) == 0) {
+    if (size_ > start_ && ftruncate(file_.Get(), start_) == 0) {
         size_ = start_;
     }
     bool copied = false;

@@ -274,6 +274,20 @@ TEST_F(LogFileTest, WritesTheLinesOfATableTogether) {
                 testing::IsSupersetOf({"I125: last", "I125: panic", "I125: another thread"}));
 }
 
+// Also where its lines have no mark of their own.
+TEST_F(LogFileTest, RotatesALogThatIsAppendedTo) {
+    const std::string name = directory_.Path("run");
+    for (int i = 0; i < 2; i++) {
+        ASSERT_NE(StartFile(name, {{"log.append", "TRUE"},
+                                   {"log.useLevelDesignator", "FALSE"},
+                                   {"log.rotateSize", "100000"}}),
+                  nullptr);
+        Fill(110'000);
+        Log_Shutdown();
+    }
+    EXPECT_THAT(Files(), ElementsAre("run", "run-0", "run-1"));
+}
+
 TEST_F(LogFileTest, SignalHandlersDoNotRotate) {
     ASSERT_NE(StartFile({{"log.rotateSize", "100000"}}), nullptr);
     VThread_SetIsInSignalHandler(true);

@@ -295,7 +295,10 @@ ethernet0.address = "02:00:00:00:00:0)" << i << "\"\n";
     const pid_t other = fork();
     if (other == 0) {
         self = 1;
-        WholeMachine_Run(configs[1]);
+        // It has no log, and asks whether to go on.
+        if (freopen("/dev/null", "r", stdin) != nullptr) {
+            WholeMachine_Run(configs[1]);
+        }
         _exit(0);
     }
     Run(configs[0]);

@@ -1,6 +1,7 @@
 // A port on one of the host's bridges: a TAP device.
 #include <fcntl.h>
 #include <net/if.h>
+#include <net/if_arp.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
@@ -13,10 +14,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <utility>
 
 #include "devices/net/host/hostPort.h"
 #include "devices/net/macAddress.h"
+#include "lib/misc/encoding/checksum.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/id.h"
 #include "lib/netdetect/netlink.h"
@@ -34,6 +37,27 @@ ifreq RequestFor(const std::string& name) {
     ifreq request = {};
     name.copy(request.ifr_name, IFNAMSIZ - 1);
     return request;
+}
+
+// A bridge, and with it the host, has the lowest address of its ports. Neighbours and guests lose
+// the host for a while when that changes, so it mustn't as machines come and go: their ports on a
+// network all have the same one, which is higher than any real interface's.
+MACAddress PortAddress(const std::string& network) {
+    const uint32_t number = Util_Crc32(network.data(), network.size());
+    MACAddress address = {0xFE};
+    memcpy(&address[2], &number, sizeof number);
+    return address;
+}
+
+// Devices that outlast their ports are the administrator's, who may have chosen their addresses.
+void SetAddress(int tapFd, const std::string& network) {
+    ifreq request = {};
+    if (ioctl(tapFd, TUNGETIFF, &request) != 0 || (request.ifr_flags & IFF_PERSIST) != 0) {
+        return;
+    }
+    request.ifr_hwaddr = {.sa_family = ARPHRD_ETHER, .sa_data = {}};
+    std::ranges::copy(PortAddress(network), request.ifr_hwaddr.sa_data);
+    static_cast<void>(ioctl(tapFd, SIOCSIFHWADDR, &request));  // guests are reached at any address
 }
 
 // What the administrator has done already needs no rights.
@@ -88,8 +112,12 @@ Tap OpenFreeTap(const std::string& network, Rights rights) {
         ifreq request = RequestFor(tap.name);
         request.ifr_flags = static_cast<short>(IFF_TAP | IFF_NO_PI |
                                                (rights == Rights::Program ? IFF_TUN_EXCL : 0));
-        tap.error =
-            ioctl(tap.fd.Get(), TUNSETIFF, &request) != 0 ? errno : BringUp(tap.name, network);
+        if (ioctl(tap.fd.Get(), TUNSETIFF, &request) != 0) {
+            tap.error = errno;
+            continue;
+        }
+        SetAddress(tap.fd.Get(), network);
+        tap.error = BringUp(tap.name, network);
         if (tap.error == 0) {
             return tap;
         }
@@ -131,8 +159,10 @@ void ReportNoTap(const std::string& network, int error) {
     Msg_AppendFormatted(
         "@&!*@*@(msg.vnet.noTap)Could not open a TAP device for the network '%s': %s. Use the "
         "connection type \"nat\", which needs nothing of the host, or have the administrator "
-        "run \"ip tuntap add %s mode tap user USER\" and \"ip link set %s master %s up\".\n",
-        network.c_str(), Err_ErrnoToString(error), tap.c_str(), tap.c_str(), network.c_str());
+        "run \"ip tuntap add %s mode tap user USER\" and \"ip link set %s address %s master %s "
+        "up\".\n",
+        network.c_str(), Err_ErrnoToString(error), tap.c_str(), tap.c_str(),
+        MAC_FormatAddress(PortAddress(network)).c_str(), network.c_str());
 }
 
 // Reads or writes several frames in one system call. Where the host doesn't offer that, or has too

@@ -52,8 +52,10 @@ struct ParallelsExtent : FileExtent {
 ParallelsExtent& AsParallels(DiskExtent* extent) { return *static_cast<ParallelsExtent*>(extent); }
 
 std::optional<Header> ReadHeader(ObjLibHandle file) {
+    uint64_t size;
     uint8_t bytes[kHeaderBytes];
-    if (DiskLib_Failed(ExtentFile_Read(file, bytes, sizeof bytes, 0)) ||
+    if (DiskLib_Failed(ExtentFile_GetSize(file, &size)) || size < DISKLIB_SECTOR_SIZE ||
+        DiskLib_Failed(ExtentFile_Read(file, bytes, sizeof bytes, 0)) ||
         memcmp(bytes, kMagic.data(), kMagic.size()) != 0) {
         return std::nullopt;
     }

@@ -549,7 +549,7 @@ bool VhdxExtentIsVhdxExtent(ObjLibHandle file) {
     uint64_t size;
     char identifier[kIdentifierBytes] = {};
     DiskLibError error = ExtentFile_GetSize(file, &size);
-    if (!DiskLib_Failed(error) && size >= sizeof identifier) {
+    if (!DiskLib_Failed(error) && size > kRegionTableOffset) {
         error = ExtentFile_Read(file, identifier, sizeof identifier, 0);
     }
     if (DiskLib_Failed(error)) {
