@@ -133,8 +133,7 @@ constexpr struct {
 } kLacking[] = {
     {"guestIntegrity.enable", "guest integrity"},
     {"vvtd.enable", "virtual IOMMU"},
-    {"chipset.useAcpiBattery", "battery"},
-    {"chipset.useApmBattery", "battery"},
+    {"chipset.useApmBattery", "APM"},
     {"chipset.useHotButtons", "hot buttons"},
     {"RemoteDisplay.vnc.webSocket.port", "WebSocket for viewers"},
     {"RemoteDisplay.vnc.quarnSocket.port", "quarnSocket for viewers"},
