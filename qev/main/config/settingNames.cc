@@ -134,7 +134,6 @@ constexpr struct {
     {"guestIntegrity.enable", "guest integrity"},
     {"vvtd.enable", "virtual IOMMU"},
     {"chipset.useApmBattery", "APM"},
-    {"chipset.useHotButtons", "hot buttons"},
     {"RemoteDisplay.vnc.webSocket.port", "WebSocket for viewers"},
     {"RemoteDisplay.vnc.quarnSocket.port", "quarnSocket for viewers"},
 };
