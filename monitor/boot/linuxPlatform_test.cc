@@ -69,10 +69,18 @@ chipset.useAcpiBattery = TRUE
     CheckFirmwareTables(guest);
     guest.ExpectCleanLog();
 
+    // Without ACPI, it knows the machine by the multiprocessor table.
     const std::string sum = guest.Run("head -c 3000000 /dev/urandom >kept; md5sum kept");
+    guest.Run("sed -i 's/ quiet/ acpi=off&/' /boot/grub/grub.cfg");
     guest.Send("reboot\n");
     ASSERT_TRUE(guest.AwaitShell());
     EXPECT_EQ(sum, guest.Run("md5sum kept"));
+    EXPECT_EQ("4\n", guest.Run("nproc"));
+    EXPECT_THAT(guest.Run("cat /proc/interrupts"), ContainsRegex("IO-APIC +2-edge +timer"));
+
+    guest.Run("sed -i 's/ acpi=off//' /boot/grub/grub.cfg");
+    guest.Send("reboot\n");
+    ASSERT_TRUE(guest.AwaitShell());
     EXPECT_EQ("4\n", guest.Run("nproc"));
     guest.ExpectCleanLog();
     guest.PowerOff();
