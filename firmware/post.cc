@@ -9,6 +9,7 @@
 #include "firmware/drives.h"
 #include "firmware/keyboard.h"
 #include "firmware/memory.h"
+#include "firmware/mpTable.h"
 #include "firmware/pci.h"
 #include "firmware/platform.h"
 #include "firmware/services.h"
@@ -320,6 +321,7 @@ extern "C" void Bios_Start() {
     Drives_Init();
     ACPI_MakeTables();
     SMBIOS_MakeTable();
+    MP_MakeTable();
 
     if (const uint32_t delayMs = Backdoor_Call(BACKDOOR_BOOT_DELAY).eax; delayMs != kNoAnswer) {
         Deadline::InMs(delayMs).Wait();

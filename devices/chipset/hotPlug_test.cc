@@ -468,6 +468,14 @@ TEST_F(HotPlug, FirmwareReadsTheHostsBatteries) {
     EXPECT_TRUE(isSignalled());
     EXPECT_THAT(ask(0x8600, 1), ElementsAre(0x81));
     EXPECT_FALSE(isSignalled());
+
+    // It may go on beside other batteries.
+    TestCheckpoint checkpoint;
+    checkpoint.Save("OEMDevice");
+    EXPECT_EQ(checkpoint.Restore("OEMDevice"), CHECKPOINT_DONE);
+    poll.callback(poll.data);
+    EXPECT_TRUE(isSignalled());
+    EXPECT_THAT(ask(0x8600, 1), ElementsAre(0x81));
 }
 
 }  // namespace

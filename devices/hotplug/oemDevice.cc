@@ -53,6 +53,7 @@ struct OEMDeviceState : Device {
     uint8_t events = 0;  // that the guest has enabled
     uint8_t savedEvents = 0;
     BatteryChange change = BatteryChange::None;  // that the guest hasn't taken yet
+    bool restored = false;                       // and the guest may know another host's batteries
     Answer answer = {};
     size_t numRead = 0;
 };
@@ -181,7 +182,11 @@ uint32_t NotifyCodeOf(BatteryChange change) {
 void OEMDevice_Poll(void*) {
     if (oem->HasBattery() && (oem->events & kBatteryEvents) != 0) {
         Battery_Tick();
-        if (const BatteryChange change = Battery_GetChanges(); change > oem->change) {
+        BatteryChange change = Battery_GetChanges();
+        if (std::exchange(oem->restored, false)) {
+            change = BatteryChange::Information;
+        }
+        if (change > oem->change) {
             oem->change = change;
             Chipset_SetGPESource(kGPESource, true);
         }
@@ -225,6 +230,7 @@ Answer RunCommand(uint32_t command, int argument) {
 int32_t Checkpoint(CheckpointState* state, void*) {
     Checkpoint_Uint8(state, "batteryIntrSupport", &oem->events);
     oem->savedEvents = oem->events;
+    oem->restored |= !Checkpoint_IsSaving();
     return CHECKPOINT_DONE;
 }
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 
 #include "monitor/boot/testing/linuxGuest.h"
@@ -48,21 +49,38 @@ mem.hotadd = TRUE
 vcpu.hotadd = TRUE
 hpet0.present = TRUE
 rtc.diffFromUTC = 0
+chipset.useAcpiBattery = TRUE
 )");
-    ASSERT_TRUE(guest.Boot());
+    const std::string battery = guest.Path("class/power_supply/BAT0");
+    std::filesystem::create_directories(battery);
+    std::ofstream(battery + "/type") << "Battery\n";
+    std::ofstream(battery + "/uevent")
+        << "POWER_SUPPLY_PRESENT=1\nPOWER_SUPPLY_STATUS=Discharging\n"
+           "POWER_SUPPLY_ENERGY_FULL=50000000\nPOWER_SUPPLY_ENERGY_NOW=30000000\n";
+    ASSERT_TRUE(guest.Start({"-s", "battery.configDir=" + guest.Path("")}) && guest.AwaitShell());
     EXPECT_EQ("4\n", guest.Run("nproc"));
     EXPECT_THAT(guest.Run("grep 'System RAM' /proc/iomem"), HasSubstr("100000000-15fffffff"));
     EXPECT_NEAR(time(nullptr), atol(guest.Run("date +%s").c_str()), 30);
     EXPECT_THAT(guest.Run("cat /sys/devices/system/clocksource/*/available_clocksource"),
                 AllOf(HasSubstr("hpet"), HasSubstr("acpi_pm")));
     EXPECT_THAT(guest.Run("grep ahci /proc/interrupts"), HasSubstr("MSI"));
+    EXPECT_EQ("60\nDischarging\n", guest.Run("modprobe battery; cd /sys/class/power_supply/BAT1; "
+                                             "cat capacity status"));
     CheckFirmwareTables(guest);
     guest.ExpectCleanLog();
 
+    // Without ACPI, it knows the machine by the multiprocessor table.
     const std::string sum = guest.Run("head -c 3000000 /dev/urandom >kept; md5sum kept");
+    guest.Run("sed -i 's/ quiet/ acpi=off&/' /boot/grub/grub.cfg");
     guest.Send("reboot\n");
     ASSERT_TRUE(guest.AwaitShell());
     EXPECT_EQ(sum, guest.Run("md5sum kept"));
+    EXPECT_EQ("4\n", guest.Run("nproc"));
+    EXPECT_THAT(guest.Run("cat /proc/interrupts"), ContainsRegex("IO-APIC +2-edge +timer"));
+
+    guest.Run("sed -i 's/ acpi=off//' /boot/grub/grub.cfg");
+    guest.Send("reboot\n");
+    ASSERT_TRUE(guest.AwaitShell());
     EXPECT_EQ("4\n", guest.Run("nproc"));
     guest.ExpectCleanLog();
     guest.PowerOff();

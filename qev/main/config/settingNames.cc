@@ -133,9 +133,7 @@ constexpr struct {
 } kLacking[] = {
     {"guestIntegrity.enable", "guest integrity"},
     {"vvtd.enable", "virtual IOMMU"},
-    {"chipset.useAcpiBattery", "battery"},
-    {"chipset.useApmBattery", "battery"},
-    {"chipset.useHotButtons", "hot buttons"},
+    {"chipset.useApmBattery", "APM"},
     {"RemoteDisplay.vnc.webSocket.port", "WebSocket for viewers"},
     {"RemoteDisplay.vnc.quarnSocket.port", "quarnSocket for viewers"},
 };
