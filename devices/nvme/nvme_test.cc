@@ -287,10 +287,20 @@ TEST_F(NVMe, TellsOfARemovedDiskAndKeepsTheOtherIdsAcrossAResume) {
 TEST_F(NVMe, KeepsIdsAcrossAResumeWithOtherDisks) {
     std::string settings = Settings() + Disk("nvme0:0") + Disk("nvme0:3");
     settings.replace(settings.find("1.present = TRUE"), 16, "1.present = FALSE");
-    ASSERT_EQ(Resume("nvme0", settings), CHECKPOINT_DONE);
-    const std::optional<uint32_t> ids[] = {3, {}, {}, 4, {}, 2};  // by unit; 1 was that of unit 1
-    for (uint32_t unit = 0; unit < std::size(ids); unit++) {
-        EXPECT_EQ(NVMe_GetNamespaceId(0, unit), ids[unit]) << unit;
+    const auto makeOlder = [](TestCheckpoint* c) {
+        c->Set("hotAddRemoveDone", uint8_t{0});
+        c->Erase("nn");
+        for (uint32_t i = 0; i < kNVMEMaxNamespaces; i++) {
+            c->Erase({"devIdx", i});
+        }
+    };
+    for (const auto& damage : {std::function<void(TestCheckpoint*)>(), {makeOlder}}) {
+        SetUp();
+        ASSERT_EQ(Resume("nvme0", settings, damage), CHECKPOINT_DONE);
+        const std::optional<uint32_t> ids[] = {3, {}, {}, 4, {}, 2};  // by unit; 1 was unit 1's
+        for (uint32_t unit = 0; unit < std::size(ids); unit++) {
+            EXPECT_EQ(NVMe_GetNamespaceId(0, unit), ids[unit]) << unit;
+        }
     }
 }
 

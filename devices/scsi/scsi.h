@@ -238,6 +238,8 @@ void SCSI_ResetBus(SCSIBus* bus);
 [[nodiscard]] bool SCSI_Quiesce(SCSIBus* bus, CheckpointMode mode);
 [[nodiscard]] bool SCSI_QuiesceForCheckpoint(SCSIBus* bus);  // in the machine's mode
 [[nodiscard]] bool SCSI_Checkpoint(SCSIBus* bus, CheckpointState* state);
+// Whether the adapter that is being restored had a target there.
+bool SCSI_WasSaved(CheckpointState* state, uint32_t target);
 bool SCSI_IsBusy(const SCSIBus* bus);
 
 // ---- For targets -------------------------------------------------------------------------------

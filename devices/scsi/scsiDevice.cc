@@ -400,6 +400,12 @@ void SCSIDevice::Reset() {
 
 // ---- Checkpoints -------------------------------------------------------------------------------
 
+constexpr char kActiveCountItem[] = "scsiDeviceActiveCount";
+
+bool SCSI_WasSaved(CheckpointState* state, uint32_t target) {
+    return Checkpoint_HasItem(state, {kActiveCountItem, target});
+}
+
 bool SCSIDevice::Quiesce(CheckpointMode mode) {
     if (mode == CHECKPOINT_MODE_STUNNING) {
         Flush(SCSIReset::No);
@@ -417,7 +423,7 @@ bool SCSIDevice::Checkpoint(CheckpointState* state) {
     const int id = static_cast<int>(target);
     VERIFY(active.IsEmpty() && waiting.IsEmpty());
     uint16_t numActive = 0, numReady = 0;
-    Checkpoint_Uint16(state, {"scsiDeviceActiveCount", id}, &numActive);
+    Checkpoint_Uint16(state, {kActiveCountItem, id}, &numActive);
     Checkpoint_Uint16(state, {"scsiDeviceReadyCount", id}, &numReady);
     if (numActive != 0 || numReady != 0) {
         Log("SCSI DEVICE (%s): Corrupt checkpoint: the target has commands.\n", name.c_str());

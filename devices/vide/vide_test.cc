@@ -1,6 +1,8 @@
 // The IDE controller as a driver meets it, with a disk and a CD-ROM drive on its first channel.
 #include "devices/scsi/testing/storageGuest.h"
+#include "devices/vide/ataIdentity.h"
 #include "devices/vide/videShared.h"
+#include "lib/misc/encoding/littleEndian.h"
 #include "qev/calls/disk.h"
 
 namespace {
@@ -30,8 +32,9 @@ class IDE : public Guest {
     std::string Settings() {
         return Disk("ide0:0") + "ide0:0.forcelba48 = TRUE\n" + Disc("ide0:1");
     }
-    void SetUp() override {
-        Start(Settings());
+    void SetUp() override { StartMachine(Settings()); }
+    void StartMachine(const std::string& settings) {
+        Start(settings);
         WriteConfig(kFunction, PCI_REG_BAR4, BM_COMMAND);
         WriteConfig(kFunction, 0x40, 0x8000);
         WriteConfig(kFunction, PCI_REG_COMMAND, kPCICommandIO | kPCICommandBusMaster);
@@ -262,6 +265,34 @@ TEST_F(IDE, GoesOnInTheMiddleOfACommandAfterAResume) {
     StartBusMaster(true, 1024);
     EXPECT_EQ(Acknowledge(), kVIDEStatusReady);
     EXPECT_EQ(Peek(kData, 1024), Pattern(30 * 512, 1024));
+}
+
+// Somebody has edited the suspended machine's file.
+TEST_F(IDE, HasAnotherDriveAfterAResume) {
+    constexpr uint64_t kSectors = 2 * kDiskSectors;
+    Disk("ide0:2", kSectors);
+    const std::string disk = Disk("ide0:1"), disc = Disc("ide0:1");
+    const std::string other =
+        "ide0:1.present = TRUE\nide0:1.fileName = \"" + Path("ide0:2.vuvu") + "\"\n";
+    const struct {
+        std::string before, after;
+        uint64_t sectors;  // 0: a CD-ROM drive
+    } cases[] = {{disk, other, kSectors}, {disc, other, kSectors}, {disk, disc, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        StartMachine(Disk("ide0:0") + c.before);
+        Command(ATA_PACKET, 0, 0, kATADeviceSelect);
+        Command(ATA_READ_SECTORS, 0, 1, kATADeviceSelect);
+        ASSERT_EQ(Resume("vide", Disk("ide0:0") + c.after), CHECKPOINT_DONE);
+        RunDelayed();
+        Out(CONTROL, 1, kATAControlSRST);
+        Out(CONTROL, 1, 0);
+        Bytes data;
+        Command(c.sectors == 0 ? ATA_IDENTIFY_PACKET : ATA_IDENTIFY, 0, 0, kATADeviceSelect);
+        EXPECT_EQ(Acknowledge(), kVIDEStatusData);
+        Receive(&data, kATAIdentifyLength);
+        EXPECT_EQ(LoadLittleEndian<uint32_t>(&data[2 * ATA_ID_CAPACITY_28]), c.sectors);
+    }
 }
 
 TEST_F(IDE, ForgetsOperationsThatNobodyWillEnd) {

@@ -23,6 +23,8 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
 #include "qev/vmdb/guestCaps.h"
+#include "zorad/modules/Disk.h"
+#include "zorad/modules/Floppy.h"
 #include "zorad/modules/ToolsInstallManager.h"
 
 namespace {
@@ -36,6 +38,13 @@ constexpr char kOriginalName[] = "toolsInstall.origFileName";
 constexpr char kOriginalType[] = "toolsInstall.origType";
 constexpr char kOriginalStart[] = "toolsInstall.origStartConnected";
 constexpr char kOriginalClient[] = "toolsInstall.origClientDevice";
+
+// Clients see in the drives' modules what their settings name.
+void SaveDrives() {
+    ConfigDB_WriteConfig();
+    Disk_Publish();
+    Floppy_Publish();
+}
 
 void ForgetOriginal() {
     for (const char* key :
@@ -191,7 +200,7 @@ void ToolInstallConfigureDevice() {
     ConfigDB_SetString(inserted, "%s.fileName", name);
     ConfigDB_SetBool(false, "%s.startConnected", name);
     ConfigDB_SetString("cdrom-image", "%s.deviceType", name);
-    ConfigDB_WriteConfig();
+    SaveDrives();
 }
 
 void ToolInstallRestoreDevice() {
@@ -207,7 +216,7 @@ void ToolInstallRestoreDevice() {
     if (toolInstall.clientDevice) {
         ConfigDB_SetBool(true, "%s.clientDevice", name);
     }
-    ConfigDB_WriteConfig();
+    SaveDrives();
 }
 
 void ToolInstallRecoverDevice() {
@@ -271,7 +280,7 @@ void ToolInstallEjectExpressMedia() {
     const bool hadFloppy = EjectFloppy();
     const bool hadDisc = EjectDisc();
     if (hadFloppy || hadDisc) {
-        ConfigDB_WriteConfig();
+        SaveDrives();
     }
     toolInstall.device.clear();
     toolInstall.previousType.clear();

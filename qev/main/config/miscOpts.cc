@@ -58,7 +58,10 @@ ViewMode GetViewMode(const char* key) {
 
 // In the machine's directory unless it is absolute; "." is that directory itself.
 std::optional<std::string> ReadPath(const char* key, const char* defaultPath) {
-    const std::string path = ConfigDB_GetPathName(defaultPath, "%s", key).value_or("");
+    std::string path = ConfigDB_GetPathName(defaultPath, "%s", key).value_or("");
+    if (path.empty() && defaultPath != nullptr) {
+        path = defaultPath;  // others treat an empty name as none, too
+    }
     if (path.empty()) {
         return {};
     }

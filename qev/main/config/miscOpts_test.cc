@@ -60,6 +60,8 @@ TEST_F(MiscOptsTest, Fields) {
     EXPECT_EQ(fields.grabbed, std::nullopt);
     EXPECT_EQ(fields.suspendDirectory, directory_.Path());
     EXPECT_EQ(fields.workingDir, directory_.Path("below"));
+    ConfigDB_SetString("", "suspend.Directory");
+    EXPECT_EQ(Fields().suspendDirectory, directory_.Path());
     EXPECT_THAT(fields.readMeInfo.files, ElementsAre("a", "c"));
 
     EXPECT_EQ(fields.nvramFileName, std::nullopt);
