@@ -328,6 +328,7 @@ TEST_F(VmdbClientTest, RemovesOnlyWhatTheGuestLoses) {
 nvme0.present = "TRUE"
 nvme0:0.present = "TRUE"
 nvme0:0.fileName = "a.vuvu"
+nvme0:0.mode = "independent-persistent"
 floppy0.present = "TRUE"
 floppy0.fileType = "file"
 floppy0.fileName = "a.flp"
@@ -361,11 +362,13 @@ floppy0.startConnected = "FALSE"
     EXPECT_THAT(client.Get(refusal + "/error/text"), HasSubstr("\"floppy0\" can't be removed"));
     EXPECT_EQ(client.Get(leaveOut("floppy0")), "done");
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("floppy0.present = \"TRUE\""));
+    EXPECT_EQ(client.Get("qev/caps/hasIndependentDisks"), "1");
     EXPECT_EQ(client.Get(remove("nvmeDev0:0")), "done");
     EXPECT_TRUE(machine.AwaitLog("Device nvme0:0 hotremove successfully initiated"));
     EXPECT_TRUE(ServeUntil([&] {
         return Vmdb_IsSet(client.Ctx(), "qev/cfgState/val/dev/#_nvmeDev0:0") == VMDB_FALSE;
     }));
+    EXPECT_EQ(client.Get("qev/caps/hasIndependentDisks"), "0");
     EXPECT_THAT(ReadFile(machine.Path("vm.qev")),
                 AllOf(Not(HasSubstr("nvme0:0")), HasSubstr("floppy0.present = \"TRUE\""),
                       Not(HasSubstr("log.fileName"))));
