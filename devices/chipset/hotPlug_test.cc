@@ -16,6 +16,7 @@
 #include "lib/string/str.h"
 #include "qev/calls/mainMem.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/operations/operations.h"
 #include "vmcore/cpu/cpuid.h"
 #include "vmcore/memory/numa.h"
 #include "vmcore/sharedState.h"
@@ -266,6 +267,15 @@ TEST_F(HotPlug, AddedMemoryIsAnnouncedAfterTheRestore) {
         damage(&damaged);
         EXPECT_EQ(damaged.Restore("MemoryHotplug"), CHECKPOINT_FAILED) << &damage - kDamages;
     }
+}
+
+TEST_F(HotPlug, OnlyThePresentSizesAreTakenBesideAMove) {
+    Boot(kHotAdd + "vcpu.hotadd = TRUE\nmemsize = 1000\n");
+    const OperationTicket move = Operations_Enter({.operation = Operation::Move});
+    EXPECT_EQ(Ask(MemoryHotplug_Request, 1000), "0");
+    EXPECT_EQ(Ask(MemoryHotplug_Request, 2000), "msg.migrate.notify.error");
+    EXPECT_EQ(Ask(VCPUHotPlug_Request, 2), "0");
+    EXPECT_EQ(Ask(VCPUHotPlug_Request, 4), "msg.migrate.notify.error");
 }
 
 // ---- Processors --------------------------------------------------------------------------------

@@ -28,6 +28,7 @@
 #include "lib/misc/descriptor.h"
 #include "lib/snapshot/snapshotError.h"
 
+class CfgView;
 struct KeyLocatorState;
 struct KeySafeUserRing;
 struct MsgList;
@@ -182,6 +183,8 @@ struct SnapshotDisk {
 SnapshotError Snapshot_GetDisks(const SnapshotMachine& machine, std::vector<SnapshotDisk>* disks);
 SnapshotError Snapshot_GetDisksOfSnapshot(const SnapshotMachine& machine, int32_t uid,
                                           std::vector<SnapshotDisk>* disks);
+// Whether snapshots leave out a disk of the configuration.
+bool Snapshot_HasIndependentDisks(CfgView* config);
 
 // The full paths of disk files that the machine mustn't write to: a snapshot has them, or the
 // newest file of a disk that was unplugged builds on them. The second is that file's path, or

@@ -36,6 +36,21 @@ bool IsShared(CfgView* config, const FTConfigDevice& device) {
            StrUtil_EqualsNoCase(bus, "physical");
 }
 
+std::vector<SnapshotConfiguredDisk> ListDisks(CfgView* config) {
+    std::vector<SnapshotConfiguredDisk> disks;
+    FTConfig_ForEachDevice(config, kHardDisks, [&](const FTConfigDevice& device) {
+        const std::string fileName = config->GetString("", device.name + ".fileName").value_or("");
+        const std::string mode =
+            config->GetString("persistent", device.name + ".mode").value_or("persistent");
+        if (!fileName.empty()) {
+            disks.push_back({{device.name, fileName},
+                             StrUtil_EqualsNoCase(mode, "persistent"),
+                             IsShared(config, device)});
+        }
+    });
+    return disks;
+}
+
 SnapshotError CreateChild(SnapshotSession* session, const SnapshotDisk& disk, SnapshotDisk* child) {
     const std::string parentPath = session->FindDisk(disk.fileName);
     DiskLibHandle* handle = nullptr;
@@ -88,18 +103,11 @@ std::vector<SnapshotConfiguredDisk> SnapshotListDisks(const SnapshotSession& ses
             return true;
         },
         false);
-    std::vector<SnapshotConfiguredDisk> disks;
-    FTConfig_ForEachDevice(view.get(), kHardDisks, [&](const FTConfigDevice& device) {
-        const std::string fileName = view->GetString("", device.name + ".fileName").value_or("");
-        const std::string mode =
-            view->GetString("persistent", device.name + ".mode").value_or("persistent");
-        if (!fileName.empty()) {
-            disks.push_back({{device.name, fileName},
-                             StrUtil_EqualsNoCase(mode, "persistent"),
-                             IsShared(view.get(), device)});
-        }
-    });
-    return disks;
+    return ListDisks(view.get());
+}
+
+bool Snapshot_HasIndependentDisks(CfgView* config) {
+    return !std::ranges::all_of(ListDisks(config), &SnapshotConfiguredDisk::persistent);
 }
 
 SnapshotError SnapshotGetChain(const SnapshotSession& session, const std::string& path,

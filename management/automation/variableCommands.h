@@ -6,7 +6,8 @@
 
 #include "lib/mirraneMsg/jolError.h"
 
-// A variable that isn't there reads as the empty text, and so do passwords and keys.
+// A variable that isn't there reads as the empty text, and so do passwords and keys. Where a value
+// waits for the next power-on, clients read that one: they have written it.
 [[nodiscard]] JolError VMAutomation_GetConfig(const std::string& name, std::string* value);
 // Changes the configuration, or this run's value where there is one. JOL_E_INVALID_ARG when its
 // rules refuse that, and for variables of the guest.

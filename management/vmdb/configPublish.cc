@@ -8,6 +8,7 @@
 
 #include "lib/log/log.h"
 #include "lib/poll/poll.h"
+#include "lib/snapshot/snapshot.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdbSchema.h"
@@ -46,6 +47,8 @@ VmdbError WriteConfig(VmdbCtx* context, Counts counts) {
     VMDB_TRY(VmdbVmCfg_CfgRead(context, QEVVmdb_GetConfigPath(), HardwareSettings_NewView().get(),
                                configVersion, hwVersion, &devicesChanged));
     VMDB_TRY(Vmdb_SetCurrentPath(context, kVmPath));
+    VMDB_TRY(Vmdb_SetBoolIfModified(context, "qev/caps/hasIndependentDisks",
+                                    Snapshot_HasIndependentDisks(ConfigDB_GetCfgView()), nullptr));
     // A client that has copied the tree before would bring the old devices back: the disks, say,
     // that a snapshot has replaced, or adapters without the slots that a power-on has given them.
     if (devicesChanged && counts == Counts::Here) {

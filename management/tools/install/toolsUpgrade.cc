@@ -719,6 +719,7 @@ void Tools_SetUpgraderParametersSupported(bool supported) {
 void Tools_GuestUptimeChanged(const std::string& seconds) {
     constexpr char kResultKey[] = "guestinfo.toolsInstallErrCode";
     constexpr char kRestartNeeded[] = "3010";
+    VMAutomationPublishUptime();
     uint64_t uptimeS;
     if (!StrUtil_ParseUint64(&uptimeS, seconds)) {
         return;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <optional>
 
 #include "lib/config/configDB.h"
 #include "lib/dict/dictionaryEdits.h"
@@ -114,6 +113,10 @@ DictionaryPtr ConfigDB_CopyAtPowerOn() {
         }
     }
     return all;
+}
+
+std::optional<std::string> ConfigDB_GetAtPowerOn(const std::string& key) {
+    return Dictionary_GetAsString(ConfigDB_CopyAtPowerOn().get(), key);
 }
 
 void ConfigDB_ReplaceAtPowerOn(Dictionary* settings) {

@@ -12,6 +12,7 @@
 // Which settings of a guest's hardware have to wait is told by qev/main/config/hardwareSettings.h.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "lib/dict/dictionary.h"
@@ -23,6 +24,8 @@ bool ConfigDB_ForgetAtPowerOn(const std::string& key);
 
 // What waits, by key.
 DictionaryPtr ConfigDB_CopyAtPowerOn();
+// What waits for the key; empty when nothing does.
+std::optional<std::string> ConfigDB_GetAtPowerOn(const std::string& key);
 // What waits in the settings of another file of this machine is to wait here, and nothing else.
 void ConfigDB_ReplaceAtPowerOn(Dictionary* settings);
 

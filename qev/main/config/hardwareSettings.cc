@@ -78,8 +78,7 @@ bool IsNewPlace(const Setting& setting, const std::string& name, const std::stri
     const std::optional<std::string> path =
         Snapshot_MakeFullPath(*ConfigDB_GetString("", "%s.fileName", setting.device.c_str()), "",
                               ConfigDB_GetConfigDir().value_or("."));
-    return path && !File_Exists(*path) &&
-           Dictionary_GetAsString(ConfigDB_CopyAtPowerOn().get(), name) != value;
+    return path && !File_Exists(*path) && ConfigDB_GetAtPowerOn(name) != value;
 }
 
 // A drive's medium may change at any time, unless the drive is to become a disk: what comes with
@@ -131,7 +130,7 @@ void HardwareSettings_Leave(const std::string& name, const std::string& value) {
     const bool isOpen = setting && setting->key == "pciSlotNumber" && value == setting->byDefault;
     if (isOpen || (setting && value == WhatGuestHas(*setting, name))) {
         ConfigDB_ForgetAtPowerOn(name);
-    } else if (Dictionary_GetAsString(ConfigDB_CopyAtPowerOn().get(), name) != value) {
+    } else if (ConfigDB_GetAtPowerOn(name) != value) {
         ConfigDB_SetAtPowerOn(name, value);
     }
 }
