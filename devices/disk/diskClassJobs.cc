@@ -194,11 +194,13 @@ void ShowShrinkProgress(void*) {
     ShrinkJob* const job = shrinkJob.get();
     if (Msg_LazyProgress(job->progress, true, job->percent)) {
         job->cancelled = true;
+        Operations_EndUnwanted();
     }
 }
 
 void AnswerShrink() {
     const std::unique_ptr<ShrinkJob> job = std::move(shrinkJob);
+    Operations_EndUnwanted();   // the turn that it may wait for isn't the next job's
     job->ticket.Answer([] {});  // the clients' requests are below
     if (job->started) {
         DiskCatchUpGuestClock();
@@ -419,13 +421,16 @@ void QueueShrink() {
     Operations_Request({.operation = Operation::Shrink,
                         .begin = BeginShrink,
                         .unanswered =
-                            [](OperationEnd) {
+                            [](OperationEnd why) {
                                 if (shrinkJob != nullptr) {
-                                    shrinkJob->error = DISKLIB_BUSY;
+                                    shrinkJob->error = why == OperationEnd::Unwanted
+                                                           ? DISKLIB_CANCELLED
+                                                           : DISKLIB_BUSY;
                                     CancelShrink();
                                 }
                             },
-                        .stop = [](OperationStop) { shrinkJob->interrupted = true; }});
+                        .stop = [](OperationStop) { shrinkJob->interrupted = true; },
+                        .isWanted = [] { return shrinkJob != nullptr && !shrinkJob->cancelled; }});
 }
 
 void StartShrink(const ZoradRequest& request, const std::optional<std::string>& label) {
@@ -748,6 +753,7 @@ void DiskClassShrinkCancel(Device*, const ZoradRequest& request) {
     }
     shrinkJob->cancelRequest = request;
     shrinkJob->cancelled = true;
+    Operations_EndUnwanted();  // else its worker ends it
 }
 
 void DiskClassShrinkForGuest() {

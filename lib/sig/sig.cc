@@ -215,6 +215,9 @@ void DoDefault(int signal, siginfo_t* info, const ucontext_t& context) {
     }
     static std::atomic<int> entries = 0;
     const int entry = ++entries;
+    if (entry > 1 && EndsQuietly(signal)) {
+        DoSystemsAction(signal);  // a panic may wait for its reader, for minutes
+    }
     if (entry == 2) {
         Panic("Loop on signal %d.\n", signal);
     } else if (entry > 2) {

@@ -601,7 +601,8 @@ void SnapshotQEV_Consolidate(const SnapshotQEVConsolidateParams& params) {
          .begin = [=](OperationTicket ticket) { Begin(params, std::move(ticket)); },
          .unanswered =
              [=](OperationEnd why) { params.done(params.data, SnapshotQEVExplainEnd(why)); },
-         .stop = [](OperationStop) { Interrupt(); }});
+         .stop = [](OperationStop) { Interrupt(); },
+         .isWanted = [=] { return params.isWanted == nullptr || params.isWanted(params.data); }});
 }
 
 void SnapshotQEVEndConsolidation() {

@@ -12,7 +12,9 @@ struct SnapshotQEVConsolidateParams {
     CheckpointProgressFn progress = nullptr;  // false cancels; may be null
     void* progressData = nullptr;
     void (*done)(void* data, SnapshotError error) = nullptr;  // exactly once
-    void* data = nullptr;
+    void* data = nullptr;                                     // for both functions beside it
+    // While it waits for others: false when it has been cancelled. May be null.
+    bool (*isWanted)(void* data) = nullptr;
 };
 // Begins when the machine is free for it, and again after each operation that interrupts it. One
 // that is asked for meanwhile shares the work and the outcome.

@@ -86,13 +86,6 @@ void ReadFields(MKSFields* fields) {
                                .token = {secret.begin(), secret.end()}};
 }
 
-// The guest starts: so every module has powered on.
-void Finalize(Device* device) {
-    ReadFields(MKS_GetFields(device));
-    MKS_Put(device);
-    MKS_StartThreadLoop();
-}
-
 // ---- Remote connections ----------------------------------------------------------------------
 
 std::atomic<bool> connectionsScheduled = false;
@@ -131,6 +124,13 @@ void PublishConnections() {
     }
     MKS_Put(device);
     Tools_SetConsoleConnectionCount(static_cast<uint32_t>(listing.consoles.size()));
+}
+
+// The guest starts: so every module has powered on. Viewers stay connected through a restart.
+void Finalize(Device* device) {
+    ReadFields(MKS_GetFields(device));
+    PublishConnections();
+    MKS_StartThreadLoop();
 }
 
 // ---- Checkpoints -------------------------------------------------------------------------------

@@ -22,6 +22,7 @@
 #include "qev/checkpoint/stun.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
+#include "zorad/modules/Snapshot.h"
 
 namespace {
 
@@ -292,11 +293,13 @@ void CheckpointLazyBegan(CheckpointLazy what) {
         state.memory =
             Operations_Enter({.operation = Operation::Memory, .hurry = MainMem_HurryLazy});
     }
+    Snapshot_Publish();  // whose fields tell whether memory is being saved or read
 }
 
 void CheckpointLazyEnded() {
     state.lazy = CheckpointLazy::None;
     state.memory = {};
+    Snapshot_Publish();
 }
 
 bool Checkpoint_IsLazySaving() { return state.lazy == CheckpointLazy::Save; }

@@ -2,6 +2,7 @@
 #include "qev/main/vui.h"
 
 #include "lib/config/configDB.h"
+#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -38,8 +39,11 @@ const char* IdOf(const MsgList& messages) {
 }
 
 // News don't hold up a machine that runs or goes, nor those who have asked something of it. Where
-// it doesn't start they are read before the process ends.
+// it doesn't start, or dies, they are read before the process ends.
 bool GoesOn() {
+    if (MXUser_IsInPanic()) {
+        return false;
+    }
     const PowerState state = PowerCycle_GetState();
     switch (state.phase) {
         case PowerPhase::Off:

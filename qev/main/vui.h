@@ -10,9 +10,9 @@
 //                             question (VUIClientRequest); when nobody is there to answer it; when
 //                             clients take too long ("vui.timeout")
 //
-// News, which need no decision, are waited for only where the machine doesn't start, and a client
-// is connected that is a user interface. All others go to the log, and stay for clients to read. On
-// the terminal, nobody waits for news.
+// News, which need no decision, are waited for only where the machine doesn't start or dies, and a
+// client is connected that is a user interface. All others go to the log, and stay for clients to
+// read. On the terminal, nobody waits for news.
 //
 // Any thread may call, unless a call says otherwise.
 #pragma once

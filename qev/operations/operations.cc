@@ -276,6 +276,14 @@ OperationTicket Operations_Enter(OperationRequest request) {
     return OperationTicket(record);
 }
 
+void Operations_EndUnwanted() {
+    for (const Record& record : std::vector(records)) {
+        if (!record->IsWanted()) {
+            EndUnanswered(record, OperationEnd::Unwanted);
+        }
+    }
+}
+
 bool Operations_IsRefused(Operation wanted) {
     const auto found = std::ranges::find_if(records, [=](const Record& other) {
         return other->state != State::Aside && other->IsWanted() &&

@@ -126,6 +126,9 @@ void Operations_Request(OperationRequest request);
 // what its row says. The request needs no `begin`.
 [[nodiscard]] OperationTicket Operations_Enter(OperationRequest request);
 
+// Ends those that wait and that nobody wants any more, before their turn comes.
+void Operations_EndUnwanted();
+
 // Whether the table refuses such an operation now; the thread's pending messages then say why.
 bool Operations_IsRefused(Operation wanted);
 bool Operations_IsUnderWay(Operation operation);

@@ -135,6 +135,22 @@ TEST_F(Operations, BeginInOrderButForThoseThatGoFirst) {
                 ElementsAre("suspend done", "second take ends 1", "third take begins"));
 }
 
+TEST_F(Operations, EndAtOnceWhenNobodyWantsThemAnyMore) {
+    Worker take("take");
+    Worker shrink("shrink");
+    Worker later("later shrink");
+    take.Ask(Operation::Take);
+    shrink.Ask(Operation::Shrink);
+    take.wanted = shrink.wanted = false;
+    TakeEvents();
+    Operations_EndUnwanted();  // but not what is under way
+    EXPECT_THAT(TakeEvents(), ElementsAre("shrink ends 1"));
+    later.Ask(Operation::Shrink);
+    take.Answer();
+    EXPECT_THAT(TakeEvents(), ElementsAre("take done", "later shrink begins"));
+    later.Answer();
+}
+
 // A snapshot for a backup ends only when the guest's disk has been removed, whoever waits for it.
 TEST_F(Operations, RemovalsPassAllThatWaitForASnapshot) {
     Worker take("take");

@@ -87,11 +87,19 @@ void Dispatch(const ZoradRequest& request) {
         state.operation, request);
 }
 
+// A machine that comes back fills the fields of its new devices until its guest runs. Clients who
+// are to answer a question meanwhile find it in "Bootstrap", which is always there.
+bool AwaitsFields(const ZoradRequestState& state) {
+    return state.operation == "queryFields" && state.deviceName != "Bootstrap" &&
+           PowerCycle_IsRestarting() && PowerCycle_IsStarting();
+}
+
 // The device is there again for the requests that have waited for it.
 void Resume(Device* device) {
     for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
         if (request.state->device == nullptr &&
-            request.state->deviceName == device->zoradClass->name) {
+            request.state->deviceName == device->zoradClass->name &&
+            !AwaitsFields(*request.state)) {
             request.state->device = device;
             if (!request.state->isBegun) {
                 Dispatch(request);
@@ -232,7 +240,7 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
                            const ZoradFrame& frame) {
     const std::string module(frame.device);
     const std::string operation(frame.operation);
-    Device* const device = Zorad_LookupDevice(module);
+    Device* device = Zorad_LookupDevice(module);
     if (frame.opcode == ZORAD_NOTIFY && device != nullptr) {
         Log_Level(LOG_LEVEL_VERBOSE, "%s: marking device '%s' for future notification.\n", __func__,
                   module.c_str());
@@ -242,9 +250,10 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
         return;
     }
     auto state = std::make_unique<ZoradRequestState>();
-    state->device = device;
     state->deviceName = module;
     state->operation = operation;
+    device = AwaitsFields(*state) ? nullptr : device;
+    state->device = device;
     state->client = client;
     state->sequence = frame.sequence;
     state->operationId = frame.operationId;
@@ -266,9 +275,11 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
 
 void Zorad_EndRestart() {
     for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
-        if (request.state->device == nullptr) {
-            ReplyNotAvailable(request);
+        if (request.state->device != nullptr) {
+            continue;
         }
+        request.state->device = Zorad_LookupDevice(request.state->deviceName);
+        request.state->device != nullptr ? Dispatch(request) : ReplyNotAvailable(request);
     }
 }
 

@@ -39,7 +39,8 @@ void Zorad_Reset(const ZoradRequest& request);
 void Zorad_SetMigrateReady(bool ready, bool flush);  // `flush`: the process ends soon
 // The machine has stopped. Clients wait while it is off between two runs.
 void Zorad_StopListen();
-// The machine runs again, or won't: answers requests for modules that haven't come back.
+// The machine runs again, or won't: answers requests that have waited for fields, and those for
+// modules that haven't come back.
 void Zorad_EndRestart();
 
 // ---- For the server --------------------------------------------------------------------------
