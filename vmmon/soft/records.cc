@@ -109,6 +109,7 @@ void VCPU::SetRegisters(const kvm_regs& regs) {
     }
     cpu_.RIP() = regs.rip;
     cpu_.SetRFlags(regs.rflags);
+    RefreshMode(cpu_);
     if ((regs.rflags & kRF) != 0) {
         ResumeAtBreakpoint(cpu_);
     }
