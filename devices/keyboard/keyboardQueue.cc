@@ -22,6 +22,7 @@ void KeyboardQueue::Prepend(std::span<const uint8_t> bytes) {
     if (bytes.size() <= kSize - count_) {
         first_ = (first_ - static_cast<uint32_t>(bytes.size())) % kSize;
         Store(first_, bytes);
+        numAnswers_ += static_cast<uint32_t>(bytes.size());
     }
 }
 
@@ -30,6 +31,7 @@ uint8_t KeyboardQueue::Take() {
     const uint8_t byte = data_[first_];
     first_ = (first_ + 1) % kSize;
     count_--;
+    numAnswers_ -= numAnswers_ != 0 ? 1 : 0;
     return byte;
 }
 

@@ -16,9 +16,10 @@ class KeyboardQueue {
 
     // Bytes belong together: when they don't all fit, none is taken.
     void Append(std::span<const uint8_t> bytes);
-    void Prepend(std::span<const uint8_t> bytes);  // ahead of those that wait
-    uint8_t Take();                                // there must be one
-    void Clear() { count_ = 0; }
+    void Prepend(std::span<const uint8_t> bytes);  // ahead of those that wait: an answer
+    bool HasAnswer() const { return numAnswers_ != 0; }
+    uint8_t Take();  // there must be one
+    void Clear() { count_ = numAnswers_ = 0; }
 
     // `index` tells the queues of a group apart.
     [[nodiscard]] bool Checkpoint(CheckpointState* state, int index);
@@ -28,5 +29,6 @@ class KeyboardQueue {
 
     uint32_t first_ = 0;
     std::atomic<uint32_t> count_ = 0;
+    uint32_t numAnswers_ = 0;  // of these bytes
     uint8_t data_[kSize] = {};
 };

@@ -17,8 +17,16 @@
 #include "mks/main/mksRemoteMgr.h"
 #include "mks/role/local/mksRoleLocal.h"
 #include "qev/calls/screen.h"
+#include "qev/main/pollQEV.h"
 #include "qev/main/testing/ownTree.h"
 #include "vmcore/testing/fakeGuest.h"
+#include "vmcore/time/timeTracker.h"
+#include "vmcore/time/vmTime.h"
+
+// The keyboard's pauses end without it, since the time below runs fast.
+PollStatus PollQEV_AddVTimeTimer(PollCallbackFn, void*, int64_t, MXUserRecLock*) {
+    return PollSuccess;
+}
 
 namespace {
 
@@ -36,6 +44,11 @@ class Input : public fakeGuest::Guest {
   protected:
     void SetUp() override {
         Guest::SetUp();
+        ttApparentMHz = 1;
+        vmTimeReadCycles = [] {
+            static uint64_t nowUs = 0;
+            return nowUs += 20'000;
+        };
         ASSERT_TRUE(PowerOnModule("A20"));
         ASSERT_TRUE(PowerOnModule("Keyboard"));
         FindInitModule("MKS").init();
@@ -62,10 +75,9 @@ class Input : public fakeGuest::Guest {
     Bytes Read(size_t most = SIZE_MAX) {
         nowUs += 20'000;
         Bytes bytes;
-        const auto waits = [&] { return (In(0x64, 1) & 1) != 0; };
         do {
             RunDue();
-            while (bytes.size() < most && (waits() || waits())) {  // a pause is no end
+            while (bytes.size() < most && (In(0x64, 1) & 1) != 0) {
                 bytes.push_back(static_cast<uint8_t>(In(0x60, 1)));
             }
         } while (bytes.size() < most && IsDue());

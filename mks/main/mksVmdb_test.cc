@@ -10,9 +10,17 @@
 #include "mks/main/swbvmdb.h"
 #include "mks/swb/swbScreen.h"
 #include "mks/swb/swbWindow.h"
+#include "qev/main/pollQEV.h"
 #include "qev/main/testing/ownTree.h"
 #include "qev/vmdb/cmdStatus.h"
 #include "vmcore/testing/fakeGuest.h"
+#include "vmcore/time/timeTracker.h"
+#include "vmcore/time/vmTime.h"
+
+// The keyboard's pauses end without it, since the time below runs fast.
+PollStatus PollQEV_AddVTimeTimer(PollCallbackFn, void*, int64_t, MXUserRecLock*) {
+    return PollSuccess;
+}
 
 // Nobody types so fast that keys have to wait.
 int64_t MKS_NowUs() {
@@ -50,6 +58,11 @@ class MKSVmdbTest : public fakeGuest::Guest {
   protected:
     void SetUp() override {
         Guest::SetUp();
+        ttApparentMHz = 1;
+        vmTimeReadCycles = [] {
+            static uint64_t nowUs = 0;
+            return nowUs += 20'000;
+        };
         ASSERT_TRUE(PowerOnModule("A20"));
         ASSERT_TRUE(PowerOnModule("Keyboard"));
         FindInitModule("MKS").init();
