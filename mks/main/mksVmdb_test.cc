@@ -1,6 +1,7 @@
 // What user interfaces and clients do through the tree database, up to the guest's keyboard.
 #include "mks/main/mksVmdb.h"
 #include "lib/keyboard/hidKeymap.h"
+#include "lib/thread/vthread.h"
 #include "lib/vmdbpoll/onPoll.h"
 #include "mks/input/mksGrab.h"
 #include "mks/input/mksKeyboard.h"
@@ -57,6 +58,7 @@ std::vector<QEVVmdbCmdOutcome> outcomes;  // of commands
 class MKSVmdbTest : public fakeGuest::Guest {
   protected:
     void SetUp() override {
+        VThread_Init("test");  // the process ends with its last thread
         Guest::SetUp();
         ttApparentMHz = 1;
         vmTimeReadCycles = [] {
