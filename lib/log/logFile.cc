@@ -437,7 +437,8 @@ bool FileOutput::WriteLines(const LogLineRecord& record, std::string_view text) 
 void FileOutput::TakeOver(LogOutput* former) {
     auto* old = static_cast<FileOutput*>(former);
     old->DisableThrottling();
-    if (size_ > start_ && ftruncate(file_.Get(), start_) == 0) {
+    // Others may append to the same file, so the label stays there.
+    if (!append_ && ftruncate(file_.Get(), start_) == 0) {
         size_ = start_;
     }
     bool copied = false;
