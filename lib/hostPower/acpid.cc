@@ -84,6 +84,9 @@ std::optional<AcpidEvent> Acpid::Next() {
         if (sscanf(line.c_str(), "%63s %15s %lx %lx", deviceClass, device, &type, &data) == 4) {
             return AcpidEvent{deviceClass, type};
         }
+        if (line == "button/lid LID open" || line == "button/lid LID close") {
+            return AcpidEvent{"button/lid", ACPID_STATUS_CHANGED};
+        }
         if (!toldBadFormat_) {
             toldBadFormat_ = true;
             Log("%s: acpid message had bad format\n", (user_ + "AcpidParseMessage").c_str());

@@ -1,7 +1,8 @@
 // Events of the host's ACPI daemon: batteries, adapter, buttons, lid.
 //
 // The daemon writes a line for each event, "CLASS DEVICE TYPE DATA", the last two in hexadecimal.
-// A connection belongs to one thread at a time. None of the calls waits for events.
+// Of the lid, daemons since version 2 say "button/lid LID open", or "close", instead. A connection
+// belongs to one thread at a time. None of the calls waits for events.
 #pragma once
 
 #include <cstdint>

@@ -55,9 +55,10 @@ TEST_F(ButtonTest, EventsComeOneByOne) {
         "nonsense\nmore nonsense\n"
         "button/power PBTN 00000080 00000001\n"
         "button/sleep SBTN 00000080 00000001\nvideo VID 00000086 0\nvideo VID 87 0\n"
-        "button/lid LID 80 0\nvideo VI");
+        "button/lid LID 80 0\nbutton/lid LID close\nbutton/lid LID open\nvideo VI");
     for (ButtonEvent event : {ButtonEvent::Power, ButtonEvent::Sleep, ButtonEvent::BrightnessUp,
-                              ButtonEvent::BrightnessDown, ButtonEvent::Lid, ButtonEvent::None}) {
+                              ButtonEvent::BrightnessDown, ButtonEvent::Lid, ButtonEvent::Lid,
+                              ButtonEvent::Lid, ButtonEvent::None}) {
         EXPECT_EQ(Button_GetEvent(), event);
     }
     EXPECT_EQ(capturedLog, "ButtonAcpidParseMessage: acpid message had bad format\n");
