@@ -9,8 +9,11 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
+#include "lib/user/msg.h"
 #include "management/snapshot/consolidate.h"
 #include "management/snapshot/take.h"
+#include "qev/main/powerCycle.h"
+#include "qev/operations/operations.h"
 
 namespace {
 
@@ -50,7 +53,19 @@ void Schedule(Step next) {
     }
 }
 
+// A machine that powers off or suspends ends the operation, and the test with it.
+bool HasEndedWithMachine(SnapshotError error) {
+    const bool hasEnded = error.Failed() && PowerCycle_HasEnded();
+    if (hasEnded) {
+        Msg_Reset(true);
+    }
+    return hasEnded;
+}
+
 void Taken(void*, SnapshotError error, int32_t uid) {
+    if (HasEndedWithMachine(error)) {
+        return;
+    }
     if (error.Failed()) {
         Panic("%s: Snapshot_Take failed failed: %s\n", kName, Snapshot_Err2String(error));
     }
@@ -82,6 +97,9 @@ bool Progress(void*, uint64_t done, uint64_t total) {
 }
 
 void Consolidated(void*, SnapshotError error) {
+    if (HasEndedWithMachine(error)) {
+        return;
+    }
     if (error.Failed()) {
         Panic("%s: consolidate failed: %s\n", kName, Snapshot_Err2String(error));
     }
@@ -103,7 +121,14 @@ void DeleteAndConsolidate() {
     SnapshotQEV_Consolidate({.progress = Progress, .done = Consolidated});
 }
 
-void RunStep(void*) { test.next == Step::Take ? Take() : DeleteAndConsolidate(); }
+void RunStep(void*) {
+    // Beside a move, which may fail, either step is refused.
+    if (Operations_IsRefused(Operation::Delete)) {
+        Msg_Reset(true);
+        return Schedule(test.next);
+    }
+    test.next == Step::Take ? Take() : DeleteAndConsolidate();
+}
 
 }  // namespace
 

@@ -510,6 +510,9 @@ TEST_F(ConfigDB, LeavesTheHardwareOfAGuestAsItIs) {
     // The newest value counts, also when it needn't wait: the machine is off here.
     EXPECT_FALSE(HardwareSettings_Postpone("scsi0.virtualDev", "lsilogic"));
     EXPECT_EQ(waiting(), "");
+    ConfigDB_SetAtPowerOn("floppy0.present", "FALSE");
+    EXPECT_FALSE(HardwareSettings_Postpone("floppy0.present", "TRUE"));
+    EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("floppy0.present"));
 }
 
 TEST_F(ConfigDB, KnowsBuildTypes) {

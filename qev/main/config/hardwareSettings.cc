@@ -138,6 +138,9 @@ void HardwareSettings_Leave(const std::string& name, const std::string& value) {
 bool HardwareSettings_Postpone(const std::string& name, const std::optional<std::string>& value) {
     const std::optional<Setting> setting = Parse(name);
     if (!setting) {
+        if (ConfigDB_GetAtPowerOn(name)) {
+            ConfigDB_ForgetAtPowerOn(name);  // a floppy drive was to go, say
+        }
         return false;
     }
     const std::string wanted = value.value_or(setting->byDefault);
