@@ -92,16 +92,11 @@ bool CheckpointMultipleCount(CheckpointState* state, uint32_t layout, VIDEUnit* 
            Corrupt(*unit->channel, "the multiple count");
 }
 
-// The machine's file has another drive here since, which the guest finds by a reset. A disk can't
-// go on with a CD-ROM drive's command, nor the other way round.
+// The machine's file has another drive here since, which the guest finds by a reset. The command of
+// the drive before it is dropped.
 void TakeOtherDrive(VIDEUnit* unit, const ATAIdentity& present) {
     VIDEDrive* const drive = unit->drive;
-    const bool isOtherKind =
-        unit->identity.words[ATA_ID_CONFIGURATION] != present.words[ATA_ID_CONFIGURATION];
     unit->identity = present;
-    if (!isOtherKind) {
-        return;
-    }
     if (drive == &unit->channel->Selected()) {
         VIDESharedAbortDrive(unit->channel, drive);
     }
@@ -280,7 +275,9 @@ bool CheckpointOwner(CheckpointState* state, VIDEController* controller, VIDECha
             name, disk->bus, i);
         return false;
     }
-    channel->bmDrive = static_cast<int8_t>(disk->target);
+    if (channel->ioInProgress != 0) {  // else the command has been dropped
+        channel->bmDrive = static_cast<int8_t>(disk->target);
+    }
     return true;
 }
 

@@ -281,10 +281,17 @@ TEST_F(IDE, HasAnotherDriveAfterAResume) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         StartMachine(Disk("ide0:0") + c.before);
-        Command(ATA_PACKET, 0, 0, kATADeviceSelect);
-        Command(ATA_READ_SECTORS, 0, 1, kATADeviceSelect);
+        if (c.before == disc) {
+            SendPacket({SCSI_WRITE_10, 0, 0, 0, 0, 0, 0, 0, 2}, 0, true);
+        } else {
+            Command(ATA_WRITE_DMA, 0, 2, kATADeviceSelect);
+        }
         ASSERT_EQ(Resume("vide", Disk("ide0:0") + c.after), CHECKPOINT_DONE);
-        RunDelayed();
+        StartBusMaster(false, 1024);
+        EXPECT_EQ(Acknowledge(), 0u);
+        if (c.sectors != 0) {
+            EXPECT_EQ(OnDisk("ide0:1", 0, 2), Pattern(0, 1024));
+        }
         Out(CONTROL, 1, kATAControlSRST);
         Out(CONTROL, 1, 0);
         Bytes data;
