@@ -241,12 +241,14 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
     const std::string module(frame.device);
     const std::string operation(frame.operation);
     Device* device = Zorad_LookupDevice(module);
-    if (frame.opcode == ZORAD_NOTIFY && device != nullptr) {
+    if (frame.opcode == ZORAD_NOTIFY && (device != nullptr || PowerCycle_IsRestarting())) {
         Log_Level(LOG_LEVEL_VERBOSE, "%s: marking device '%s' for future notification.\n", __func__,
                   module.c_str());
         const RecLockScope lock(Zorad_GetLock());
-        notifications.insert(module);
-        device->zoradNotify = true;
+        notifications.insert(module);  // marks it also when it comes back
+        if (device != nullptr) {
+            device->zoradNotify = true;
+        }
         return;
     }
     auto state = std::make_unique<ZoradRequestState>();
