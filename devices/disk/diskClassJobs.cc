@@ -528,12 +528,7 @@ void DiskZoradWipeCancelCB(void*, bool ok, const std::string& text) {
 // ---- Branching ---------------------------------------------------------------------------------
 
 ZoradRequest branchRequest;  // none: no branch runs
-std::atomic<bool> branchCancelled = false;
-
-bool ReportBranchProgress(void*, uint64_t done, uint64_t total) {
-    Zorad_ReportProgress(branchRequest, done, total);
-    return !branchCancelled;
-}
+bool branchCancelled = false;
 
 void DiskZoradBranchCB(void*, const MsgList& messages) {
     const ZoradRequest request = std::exchange(branchRequest, {});
@@ -688,13 +683,15 @@ void DiskClassBranch(Device*, const ZoradRequest& request, DiskClassText label) 
         branchRequest = request;
         ZoradRequest_OutliveRestart(request);
         branchCancelled = false;
-        return BranchDisk_Branch(*label, {ReportBranchProgress}, DiskZoradBranchCB, nullptr);
+        return BranchDisk_Branch(
+            *label, [](void*) { return !branchCancelled; }, DiskZoradBranchCB, nullptr);
     }
     Zorad_ReplyError(request, messages);
 }
 
 bool DiskClassBranchCancel(Device*) {
     branchCancelled = true;
+    Operations_EndUnwanted();
     return true;
 }
 

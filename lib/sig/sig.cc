@@ -215,20 +215,14 @@ void DoDefault(int signal, siginfo_t* info, const ucontext_t& context) {
     }
     static std::atomic<int> entries = 0;
     const int entry = ++entries;
-    if (entry > 1 && EndsQuietly(signal)) {
-        DoSystemsAction(signal);  // a panic may wait for its reader, for minutes
-    }
-    if (entry == 2) {
-        Panic("Loop on signal %d.\n", signal);
-    } else if (entry > 2) {
-        _exit(1);
-    }
-    lastFatalContext = context.uc_mcontext;
     const unsigned long thread = static_cast<unsigned long>(gettid());
 
+    // Also amid a panic, which may be writing a core dump, or waiting for its reader for minutes.
     if (EndsQuietly(signal)) {
-        Log("Caught signal %d -- tid %lu (eip 0x%08lx)\n", signal, thread,
-            static_cast<unsigned long>(context.uc_mcontext.gregs[REG_RIP]));
+        if (entry == 1) {  // else the thread that panics may hold the log's lock
+            Log("Caught signal %d -- tid %lu (eip 0x%08lx)\n", signal, thread,
+                static_cast<unsigned long>(context.uc_mcontext.gregs[REG_RIP]));
+        }
         if (void (*const hook)() = endHook; hook != nullptr && signal != SIGTSTP) {
             hook();
         }
@@ -236,9 +230,15 @@ void DoDefault(int signal, siginfo_t* info, const ucontext_t& context) {
         if (wasRoot) {
             Id_SetRESUid(kIdNone, 0, kIdNone);
         }
-        entries = 0;
+        --entries;
         return;
     }
+    if (entry == 2) {
+        Panic("Loop on signal %d.\n", signal);
+    } else if (entry > 2) {
+        _exit(1);
+    }
+    lastFatalContext = context.uc_mcontext;
 
     Log_DisableThrottling();
     if (IsFault(signal)) {

@@ -136,8 +136,7 @@ void BranchDiskTryQuiesceFileSystem(BranchDiskRequest* request) {
 
 }  // namespace
 
-// The moment is too short for progress.
-void BranchDisk_Branch(const std::string& disk, DiskLibProgressCallback, BranchDiskDoneFn done,
+void BranchDisk_Branch(const std::string& disk, bool (*isWanted)(void* data), BranchDiskDoneFn done,
                        void* data) {
     auto* const request = new BranchDiskRequest{disk, done, data, {}, {}};
     Operations_Request({.operation = Operation::ChangeDisk,
@@ -146,5 +145,6 @@ void BranchDisk_Branch(const std::string& disk, DiskLibProgressCallback, BranchD
                                 request->ticket = std::move(ticket);
                                 BranchDiskTryQuiesceFileSystem(request);
                             },
-                        .unanswered = [=](OperationEnd why) { EndUnanswered(request, why); }});
+                        .unanswered = [=](OperationEnd why) { EndUnanswered(request, why); },
+                        .isWanted = [=] { return isWanted(data); }});
 }

@@ -187,6 +187,17 @@ TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
     }
 }
 
+TEST_F(PanicTest, ASignalCutsItShort) {
+    const int status = RunProcess([] {
+        InitSignals();
+        Sig_SetEndHook([] { (void)!write(STDERR_FILENO, "released\n", 9); });
+        whenPluginsAreTold = [] { raise(SIGTERM); };
+        RunThread(Crash);
+    });
+    EXPECT_EQ(status, -SIGTERM);
+    EXPECT_THAT(Stderr(), HasSubstr("released"));
+}
+
 TEST_F(PanicTest, ThreadsThatPanicTogetherLeaveOneReport) {
     EXPECT_EQ(RunProcess([] {
                   std::vector<std::thread> threads;

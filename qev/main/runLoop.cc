@@ -235,6 +235,9 @@ bool QEV_PowerOn() {
         }
         if (PowerCycle_IsResuming() && GiveUpChanges()) {
             PowerCycleStopVM();
+            while (theCurrentVM->stopCount > 0) {  // the next machine's guest is to run
+                QEV_StopVCPUs(false, __func__);
+            }
             DestroyVM();
             return QEV_PowerOn();
         }

@@ -94,6 +94,15 @@ bool AwaitsFields(const ZoradRequestState& state) {
            PowerCycle_IsRestarting() && PowerCycle_IsStarting();
 }
 
+// The module comes back with its machine. A question may hold that up, which gives way to whoever
+// wants to power the machine off, suspend or reset it.
+void AwaitModule(const ZoradRequest& request) {
+    const ZoradRequestState& state = *request.state;
+    if (state.deviceName == "PowerState" && state.operation.starts_with("Initiate")) {
+        ZoradRequest_HoldOffQuestions(request, VUIEnd::Suspend);
+    }
+}
+
 // The device is there again for the requests that have waited for it.
 void Resume(Device* device) {
     for (const ZoradRequest& request : ZoradRequest_ListOpen()) {
@@ -136,7 +145,7 @@ void RunCommand(const std::string& path) {
     ZoradBootstrap_NoteRequest(request, module, operation);
     Device* const device = request.state->device;
     if (device == nullptr && PowerCycle_IsRestarting()) {
-        return;
+        return AwaitModule(request);
     }
     if (device == nullptr) {
         Log("%s: unregistered device '%s'\n", name, module.c_str());
@@ -241,12 +250,14 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
     const std::string module(frame.device);
     const std::string operation(frame.operation);
     Device* device = Zorad_LookupDevice(module);
-    if (frame.opcode == ZORAD_NOTIFY && device != nullptr) {
+    if (frame.opcode == ZORAD_NOTIFY && (device != nullptr || PowerCycle_IsRestarting())) {
         Log_Level(LOG_LEVEL_VERBOSE, "%s: marking device '%s' for future notification.\n", __func__,
                   module.c_str());
         const RecLockScope lock(Zorad_GetLock());
-        notifications.insert(module);
-        device->zoradNotify = true;
+        notifications.insert(module);  // marks it also when it comes back
+        if (device != nullptr) {
+            device->zoradNotify = true;
+        }
         return;
     }
     auto state = std::make_unique<ZoradRequestState>();
@@ -261,7 +272,7 @@ void Zorad_ClientRequestCb(const std::shared_ptr<ZoradTransportClient>& client,
     const ZoradRequest request = ZoradRequest_Open(std::move(state));
     ZoradBootstrap_NoteRequest(request, module, operation);
     if (device == nullptr && PowerCycle_IsRestarting()) {
-        return;
+        return AwaitModule(request);
     }
     if (device == nullptr) {
         Log("%s: failed to do op=%d on unregistered device '%s' (cmd=%s)\n", __func__,

@@ -36,6 +36,7 @@ int handedOver = -1;   // its socket
 uint64_t clockNs = 0;  // 0: the host's
 std::vector<ZoradRequest> requests;
 bool hasEnded = false;  // the machine
+bool restarts = false;
 
 // Keeps its requests, and answers "Ping".
 constexpr ZoradClass kProbeClass = {
@@ -123,6 +124,7 @@ class Server : public AsyncSocketTest {
 }  // namespace
 
 bool PowerCycle_HasEnded() { return hasEnded; }
+bool PowerCycle_IsRestarting() { return restarts; }
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return arrivals[0]; }
@@ -231,6 +233,16 @@ TEST_F(Server, TellsOfTheNextChangeOnly) {
     EXPECT_THAT(Hear(client), ElementsAre("6 ZoradSample"));
     Device_Remove(probe_);
     Zorad_NotifyChange(AddProbe());  // asked for once, also at every later start
+    EXPECT_THAT(Hear(client), ElementsAre("6 ZoradSample"));
+}
+
+TEST_F(Server, TellsOfAModuleThatIsAwayWhenAClientAsks) {
+    const Descriptor client = Connect();
+    Device_Remove(probe_);
+    restarts = true;
+    Tell(client, EncodeZoradFrame(ZORAD_NOTIFY, 1, "ZoradSample"));
+    Zorad_NotifyChange(AddProbe());
+    restarts = false;
     EXPECT_THAT(Hear(client), ElementsAre("6 ZoradSample"));
 }
 
