@@ -411,7 +411,9 @@ bool PowerOn() {
 
 }  // namespace
 
-uint32_t Keyboard_OutputRoom() { return KeyboardQueue::kSize - keyboard->keys.queue.Count(); }
+uint32_t Keyboard_CountUnread() { return keyboard->keys.queue.Count(); }
+
+uint32_t Keyboard_OutputRoom() { return KeyboardQueue::kSize - Keyboard_CountUnread(); }
 
 bool Keyboard_HasQueueSpace() { return Keyboard_OutputRoom() >= kLargestKeyEvent; }
 
