@@ -34,7 +34,7 @@ constexpr size_t kMaxIncoming = 2048;  // and one more, when those are all of th
 constexpr size_t kMaxOutgoing = 256;
 constexpr size_t kOutgoingReserve = 10;  // what one event may become in the filters
 
-// How long to wait for room in the keyboard. A guest without a driver never makes any.
+// How long to wait until the guest reads its keyboard. One without a driver never does.
 constexpr int64_t kMinRetryUs = 500;
 constexpr int64_t kMaxRetryUs = 50'000;
 
@@ -70,6 +70,8 @@ struct Input {
     bool isPaused = false;          // under it
     int64_t retryUs = kMinRetryUs;  // likewise
     int64_t nextKeyUs = 0;          // likewise: when the next one is due if there were no bursts
+    uint32_t unreadKeys = 0;        // likewise: as the last pointer event found them
+    int64_t keysReadUs = 0;         // likewise: when that number changed
 
     std::atomic<bool> drainScheduled = false;
 
@@ -235,6 +237,17 @@ int64_t GetKeyDelay(const Input& input, int64_t now) {
     return std::max<int64_t>(0, input.nextKeyUs - now - (kMaxKeysAtOnce - 1) * kKeyIntervalUs);
 }
 
+// The guest reads its keys one by one, with pauses. A click that comes behind them must not go
+// first, or what is typed ends up elsewhere.
+bool MustWaitForKeys(Input* input) {
+    const uint32_t unread = MKSRole_CountUnreadKeys();
+    const int64_t now = unread == 0 ? 0 : MKS_NowUs();
+    if (std::exchange(input->unreadKeys, unread) != unread) {
+        input->keysReadUs = now;
+    }
+    return unread != 0 && now - input->keysReadUs < kMaxRetryUs;
+}
+
 // Answers after how long there may be more to deliver.
 int64_t DeliverOutgoing(Input* input) {
     while (!input->outgoing.empty()) {
@@ -245,6 +258,9 @@ int64_t DeliverOutgoing(Input* input) {
             return event.timeUs - now;
         }
         if (!isKey) {
+            if (MustWaitForKeys(input)) {
+                return kMinRetryUs;
+            }
             MKSRole_SendPointerEvent(event);
         } else if (const int64_t delayUs = GetKeyDelay(*input, now); delayUs > 0) {
             return delayUs;

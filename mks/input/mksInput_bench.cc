@@ -84,3 +84,4 @@ int64_t MKS_NowUs() {
 }
 void Keyboard_InsertKey(const MKSInputEvent&) { delivered++; }
 uint32_t Keyboard_OutputRoom() { return 4096; }
+uint32_t Keyboard_CountUnread() { return 0; }

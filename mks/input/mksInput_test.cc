@@ -440,6 +440,36 @@ TEST_F(Input, BurstOfKeysIsSpreadOut) {
     EXPECT_EQ(Wait(), 0);
 }
 
+// Else what is typed goes where the user clicks next. But the mouse works without a keyboard's
+// driver.
+TEST_F(Input, PointerWaitsForKeysThatAreBeingRead) {
+    mks.config.disableTypematic = true;
+    const auto pressAndMove = [] {
+        MKSKeyboard_KeyUsage(kA, true);
+        MKSKeyboard_KeyUsage(kA, false);
+        MKSInput_InjectPointer({.x = 1}, MKSPointerUnits::Pixels);
+        RunDue();
+    };
+    pressAndMove();
+    for (const uint32_t byte : {0x1Eu, 0x9Eu}) {
+        for (int64_t waitedUs = 0; waitedUs < 40'000; RunDue()) {
+            waitedUs += Wait();
+        }
+        EXPECT_EQ(In(0x60, 1), byte);
+    }
+    EXPECT_EQ(In(0x64, 1) & 1, 0u);
+    Wait();
+    EXPECT_EQ(Read(), (Bytes{0x08, 1, 0}));
+
+    pressAndMove();
+    int64_t waitedUs = 0;
+    for (int64_t stepUs; (stepUs = Wait()) != 0; waitedUs += stepUs) {
+        RunDue();
+    }
+    EXPECT_EQ(waitedUs, 50'000);
+    EXPECT_EQ(Read(), (Bytes{0x1E, 0x9E, 0x08, 1, 0}));
+}
+
 // What the queues have no room for is lost, but never that a key went up.
 TEST_F(Input, OverflowLeavesNoKeyDown) {
     mks.config.disableTypematic = true;

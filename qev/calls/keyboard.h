@@ -12,6 +12,7 @@ void Keyboard_InsertKey(const MKSInputEvent& event);
 void Keyboard_InsertMouseEvent(const MKSMouseReport& report);
 // The bytes that the PS/2 keyboard can still queue for the guest. Any thread; may be out of date.
 uint32_t Keyboard_OutputRoom();
+uint32_t Keyboard_CountUnread();  // those that wait there, likewise
 
 bool VUsbKeyboard_IsReady();   // keys can be delivered, to whichever keyboard
 bool VUsbKeyboard_IsActive();  // the guest uses this keyboard and not the PS/2 one

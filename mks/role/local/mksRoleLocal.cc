@@ -153,6 +153,8 @@ bool MKSRole_KeyboardCanAccept() {
     return VUsbKeyboard_IsReady() && Keyboard_OutputRoom() >= kLargestKeyEvent;
 }
 
+uint32_t MKSRole_CountUnreadKeys() { return Keyboard_CountUnread(); }
+
 bool MKSRole_GuestHasAbsPointer() {
     return mks.config.allowAbsMouse &&
            (VUsbMouse_IsAbsolute() || VMMouse_IsEnabled() || VUsbTablet_IsActive());

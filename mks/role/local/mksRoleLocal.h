@@ -24,6 +24,7 @@ void MKSRole_SendKeyboardEvent(const MKSInputEvent& event);
 void MKSRole_SendPointerEvent(MKSInputEvent& event);
 
 bool MKSRole_KeyboardCanAccept();
+uint32_t MKSRole_CountUnreadKeys();  // in bytes, of the PS/2 keyboard
 bool MKSRole_GuestHasAbsPointer();
 bool MKSRole_GuestHasTablet();
 bool MKSRole_PointerIsAbsolute();
