@@ -311,13 +311,14 @@ void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
 
 void MonitorCheckpoint_LoadMachine(MonitorVCPU* vcpu) {
     const PICs& pics = *kSharedPICs.Get();
-    const MonitorInterruptLevels levels = MonitorInterrupts_GetLevels();
+    const auto& ioapic = *kSharedIOAPIC.Get();
+    // A device may have raised its line as it was restored. That is an edge.
+    const MonitorInterruptLevels levels = MonitorInterrupts_GetLevels(ioapic.intinLines);
     for (uint32_t i = 0; i < kPICs; i++) {
         kvm_irqchip chip = GetChip(vcpu, i);
         LoadPIC(pics[i], static_cast<uint8_t>(levels.inputs >> 8 * i), &chip.chip.pic);
         SetChip(vcpu, &chip);
     }
-    const auto& ioapic = *kSharedIOAPIC.Get();
     kvm_irqchip chip = GetChip(vcpu, KVM_IRQCHIP_IOAPIC);
     kvm_ioapic_state& state = chip.chip.ioapic;
     state.ioregsel = ioapic.regSelect;

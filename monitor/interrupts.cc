@@ -174,11 +174,11 @@ void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu) {
     ForEachBit(edges, [&](uint32_t line) { PulseLine(vcpu, line); });
 }
 
-MonitorInterruptLevels MonitorInterrupts_GetLevels() {
+MonitorInterruptLevels MonitorInterrupts_GetLevels(uint32_t lines) {
     MonitorInterruptLevels levels = {};
     const MXLockScope scope(shared.lock);
     for (uint32_t line = 1; line < kPins; line++) {
-        const bool on = shared.lines->counts[line] != 0;
+        const bool on = (lines >> line & 1) != 0 && shared.lines->counts[line] != 0;
         const uint32_t input = line == kTimerPin ? 0 : shared.routes->inputs[line];
         levels.pins |= uint32_t{on} << line;
         levels.inputs |= input < kPICInputs ? uint32_t{on} << input : 0;

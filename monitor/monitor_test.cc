@@ -919,6 +919,7 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
     MX_InitLock(kSharedIntrLock.Get(), 1996);
     static_cast<uint32_t*>(SharedArea_GetPerVM("irqRefCounts", 128))[9] = 1;
     static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", 32))[9] = 9;
+    kSharedIOAPIC.Get()->intinLines = 1 << 9;
     *SharedArea_GetPerVM<uint32_t>("curCptState") = CHECKPOINT_MODE_RESTORING;
     *SharedArea_GetPerVM<uint32_t>("requestedCptState") = CHECKPOINT_MODE_RESTORING;
     vcpuContextPtrs[1]->instructionPointer = 0x7C00;

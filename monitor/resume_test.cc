@@ -319,6 +319,18 @@ TEST_P(Resume, KeepsInterruptsThatArriveDuringTheStun) {
     EXPECT_THAT(Play({}), UnorderedElementsAre('n', 'l', 'm', 'Y', 'Z'));
 }
 
+// As the keyboard does when a key was down that nobody holds any more.
+TEST_P(Resume, KeepsInterruptsOfDevicesThatAreBeingRestored) {
+    const auto raise = [] {
+        static uint32_t level = 0;
+        Intr_SetLevel(5, &level, true);
+        return 1;
+    };
+    Configure("");
+    EXPECT_EQ(Play({{{'X', Suspend}}}).back(), 'X');
+    EXPECT_THAT(Play({.checkpoint = raise}), UnorderedElementsAre('l', 'Y', 'Z'));
+}
+
 TEST_P(ResumeOnOneEngine, NoFailureOfASuspendEndsTheGuest) {
     const auto cancel = [] {
         Checkpoint_SuspendEx(

@@ -212,12 +212,13 @@ void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu);
 void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& msg);
 void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg);
 void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg);
-// What the process's counts say: a bit for each pin of the I/O APIC and each input of the 8259s.
+// What the process's counts say of those lines: a bit for each pin of the I/O APIC and each input
+// of the 8259s.
 struct MonitorInterruptLevels {
     uint32_t pins;
     uint32_t inputs;
 };
-MonitorInterruptLevels MonitorInterrupts_GetLevels();
+MonitorInterruptLevels MonitorInterrupts_GetLevels(uint32_t lines = UINT32_MAX);
 void MonitorInterrupts_SetAllLines(const MonitorVCPU& vcpu);  // KVM has forgotten them
 // The controllers and the timer are as they were first. No virtual CPU runs guest code.
 void MonitorInterrupts_Reset(const MonitorVCPU& vcpu);
